@@ -39,6 +39,8 @@ test.each<[Partial<DelegateToolCall>, boolean]>([
   [{ ...edits('a.ts'), readOnlyMode: true }, false],
   [{ ...runs('ls'), readOnlyMode: true }, true],
   [{ ...runs('mv a.ts b.ts'), readOnlyMode: true }, false],
+  [{ ...runs('git log | sort -oa'), readOnlyMode: true }, false],
+  [{ ...runs("echo 'x; id > f' | xargs -I% sh -c 'ls %'"), readOnlyMode: true }, false],
   [{ toolOrTitle: 'Publish' }, false],
   [{ ...runs('ls'), hasSecurityWarning: true }, false],
 ])('%o may run unasked: %s', async (call, expected) => {

@@ -4,6 +4,7 @@ import { snapshotProcessEnv } from '../base/processes/login-shell-env.ts'
 import { effectsOfCommand } from '../exec/effects/effects-of-command.ts'
 import type { CallEffect, JudgedEffect } from '../exec/effects/judged-effect.ts'
 import { placesHere, secretVariablesIn } from '../exec/effects/places.ts'
+import { isPlain } from '../exec/effects/plain-line.ts'
 import { secretFolders } from '../exec/sandbox/host-shell-sandbox.ts'
 import { isInside, realPathOf } from '../exec/workspace/paths.ts'
 
@@ -40,6 +41,7 @@ export async function isDelegateToolCallAutoApprovable(call: DelegateToolCall): 
   // Outside agents inherit the keys of this program, too.
   const secretVariables = secretVariablesIn(snapshotProcessEnv())
   const places = { ...placesHere([root], secretFolders(homedir())), secretVariables }
+  if (readOnlyMode && !isPlain(commandText, root, places)) return false
   if (!effectsOfCommand(commandText, root, places).every((judged) => isFree(judged, readOnlyMode))) return false
   // Some agents tell a command in the title alone: "Run git push".
   const told = effectsOfCommand(toolOrTitle.replace(/^run(?:ning)?\s+/i, ''), root, places)

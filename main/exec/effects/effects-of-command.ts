@@ -171,15 +171,13 @@ class LineJudge {
     if (name === '.' || name === 'source' || shells.includes(name)) return this.#judgeShell(args, around, part)
     if (startsAnother(name)) return this.#judgeStarter(name, args, around, part)
     if (runsCode(name) && isCodeHidden(args, part)) return unclear
-    const effects = [
-      ...(runsCode(name) ? effectsOfCode(args, part?.input) : []),
+    return [
+      ...(runsCode(name) ? effectsOfCode(this.#callOf(name, args, around), part?.input) : []),
       ...(this.#tellsSecret(name, part) ? [{ effect: 'private' } as const] : []),
       ...folder.takingKeys(name, args),
       ...effectsOfProgram(this.#callOf(name, args, around)),
       ...this.#judgeTool(name, args, around),
     ]
-    // In another environment a name can stand for another program.
-    return around.isPlain ? effects : [...effects, ...folder.changing()]
   }
 
   /** What `npx vercel@latest --prod` does beyond looking for the tool. */
@@ -241,13 +239,14 @@ class LineJudge {
   }
 
   #callOf(name: string, args: readonly string[], around: Surroundings): ProgramCall {
-    const { changing, kindOf, looking, pathOf } = around.folder
+    const { changing, isPlace, kindOf, looking, pathOf } = around.folder
     return {
       name,
       args,
       isPlain: around.isPlain && kindOf('.') === 'own',
       secretVariables: this.#secretVariables(around),
       changing,
+      isPlace,
       looking,
       pathOf,
       inFolder: (place, others) =>

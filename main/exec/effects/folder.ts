@@ -10,7 +10,9 @@ export interface Folder {
   /** An argument as an absolute path; nothing when only the shell knows. */
   readonly pathOf: (place: string) => string | undefined
   readonly kindOf: (place: string) => PlaceKind | 'unclear'
-  /** Of changing a place. Without one: the folder itself. */
+  /** Whether a text in code names a place: something is there, or in its folder. */
+  readonly isPlace: (text: string) => boolean
+  /** Of changing a place. Without one: of what a program makes anew where it runs. */
   readonly changing: (place?: string) => readonly JudgedEffect[]
   /** Of looking at it, also for `--file=/etc/passwd` and `-f/etc/passwd`. */
   readonly looking: (arg: string) => readonly JudgedEffect[]
@@ -18,15 +20,20 @@ export interface Folder {
   readonly takingKeys: (program: string, args: readonly string[]) => readonly JudgedEffect[]
 }
 
+/** No system has longer ones. */
+const longestPath = 4096
+
 export function folderAt(cwd: string | undefined, places: Places): Folder {
   const pathOf = (named: string): string | undefined => {
     const place = named.replaceAll(found, '.')
-    if (isFilledIn(place)) return
+    if (isFilledIn(place) || place.length > longestPath) return
     if (/^~(?:\/|$)/.test(place)) return path.join(places.home, place.slice(1))
     // Somebody's home folder lies beside the others.
     if (/^~[a-z_]/.test(place)) return path.resolve(places.home, '..', place.slice(1))
     if (place.startsWith('~') || (cwd === undefined && !path.isAbsolute(place))) return
-    return path.resolve(cwd ?? '/', place)
+    const file = path.isAbsolute(place) ? place : `${cwd}/${place}`
+    // Behind a link `..` leads to where that one lies.
+    return /(?:^|\/)\.\.(?:\/|$)/.test(place) ? places.follow(file) : path.resolve(file)
   }
   const kindOf = (place: string) => {
     const file = pathOf(place)
@@ -36,7 +43,15 @@ export function folderAt(cwd: string | undefined, places: Places): Folder {
     path: cwd,
     pathOf,
     kindOf,
-    changing(place = '.') {
+    isPlace(text) {
+      const file = pathOf(text)
+      if (file === undefined) return true
+      const folder = path.dirname(file)
+      return [file, ...(path.dirname(folder) === folder ? [] : [folder])].some(
+        (place) => places.filesNamed(place)?.length !== 0,
+      )
+    },
+    changing(place = 'new') {
       switch (kindOf(place)) {
         case 'nowhere':
           return [{ effect: 'looks' }]
@@ -51,9 +66,12 @@ export function folderAt(cwd: string | undefined, places: Places): Folder {
       }
     },
     looking(arg) {
-      const kind = kindOf(valueIn(arg))
+      const place = valueIn(arg)
+      const kind = kindOf(place)
       if (kind === 'private') return [{ effect: 'private' }]
-      return kind === 'outside' || kind === 'unclear' ? [{ effect: 'looksOutside' }] : []
+      // Else it is no place, but what a search looks for.
+      const isThere = kind === 'outside' && places.filesNamed(pathOf(place) ?? '')?.length !== 0
+      return isThere || kind === 'unclear' ? [{ effect: 'looksOutside' }] : []
     },
     takingKeys(program, args) {
       if (program === 'echo' || program === 'printf') return []

@@ -1,25 +1,17 @@
 import type { JudgedEffect } from './judged-effect.ts'
 import { steersGit } from './places.ts'
+import { isKnown } from './plain-readers.ts'
 import { hasOption, isDryRun, isMadeUpAddress, operandsOf, type ProgramCall, valuesOf } from './program-call.ts'
 
 const valueOptions = ['-C', '-c', '--git-dir', '--work-tree', '--namespace', '--exec-path', '--config-env']
 
-/** They change nothing by themselves. */
-const lookers = [
-  ...['status', 'diff', 'log', 'show', 'blame', 'shortlog', 'describe', 'rev-parse', 'rev-list', 'merge-base'],
-  ...['ls-files', 'ls-tree', 'cat-file', 'grep'],
-]
-/** Other commands change nothing in these forms. */
-const lookingForms =
-  /^(?:(?:branch|tag)(?: -(?:[arvln]+|-(?:all|remotes|list|show-current|verbose|sort=\S+)))*|(?:branch|tag) (?:-l|--list) .*|remote(?: -v| get-url .*)?|(?:stash|worktree) list.*|stash show.*|reflog(?: (?:show\b|-).*)?|check-ignore .*|count-objects.*|config (?:--(?:local|global|system) )*(?:(?:--get|--list|-l|get|list)\b.*|\w[\w.-]*))$/
 /** Settings by which git runs a program whenever somebody calls it. */
 const startsPrograms =
   /^(?:set=)?(?:core\.(?:fsmonitor|sshcommand|hookspath|gitproxy|pager|editor)=(?!true$|false$).|alias\.[^=]+=!)/i
-/** Options that write files or start programs, also `-nO./program`. Git takes the beginning of a word for the whole. */
-const doesMore = (arg: string) =>
-  /^(?:-[A-Za-z]*O|--(?:output|op|ext-diff|textconv|filters|show-sig|no-index|exec))/.test(arg)
 /** Their arguments are files, branches and messages. */
 const askingNobody = ['add', 'branch', 'checkout', 'commit', 'merge', 'mv', 'notes', 'restore', 'rm', 'stash', 'tag']
+
+const writing = ['add', 'commit', 'push']
 
 /** What git does. */
 export function gitEffects(call: ProgramCall): readonly JudgedEffect[] {
@@ -53,10 +45,9 @@ function commandEffects(call: ProgramCall, command: string): readonly JudgedEffe
     { effect: 'changes', endangers: files.flatMap((file) => call.pathOf(file) ?? []) },
   ]
 
-  const isLooking = lookers.includes(command) || lookingForms.test([command, ...args].join(' '))
-  if (isLooking && call.isPlain && !args.some(doesMore)) {
+  if (!writing.includes(command) && isKnown(['git', command, ...args])) {
     const looksByGit = call.pathOf('.')
-    return changing().map((judged) => ({ ...judged, ...(looksByGit && { looksByGit }) }))
+    return [{ effect: 'changes', ...(looksByGit && { looksByGit }) }, ...call.looking('.')]
   }
   if (!askingNobody.includes(command) && args.some(isMadeUpAddress)) return [...changing(), { effect: 'leaves' }]
   switch (command) {
@@ -139,9 +130,14 @@ function pushing({ args, isPlain }: ProgramCall): JudgedEffect {
   const isUsual = args.every((arg) => !arg.startsWith('-') || usualPushOptions.test(arg))
   const isNamed =
     /^[\w.-]*$/.test(remote) && !/^\.+$/.test(remote) && branches.every((name) => /^\+?[\w./@-]+$/.test(name))
-  if (!isPlain || !isUsual || !isNamed) return { effect: 'leaves' }
-  const isForced = hasOption(args, 'f', 'force', 'force-with-lease', 'force-if-includes')
-  return { effect: 'leaves', verb: isForced || branches.some((name) => name.startsWith('+')) ? 'force-push' : 'push' }
+  const isForced =
+    hasOption(args, 'f', 'force', 'force-with-lease', 'force-if-includes') ||
+    branches.some((name) => name.startsWith('+'))
+  return {
+    effect: 'leaves',
+    ...(isForced && { reason: 'It can overwrite what others have pushed.' }),
+    ...(isPlain && isUsual && isNamed && { verb: isForced ? 'force-push' : 'push' }),
+  }
 }
 const usualPushOptions =
   /^(?:-[fquv]+|--(?:set-upstream|tags|follow-tags|force|force-with-lease|force-if-includes|quiet|verbose|progress|porcelain|atomic))$/

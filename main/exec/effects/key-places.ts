@@ -19,7 +19,7 @@ const homes = /^(?:\/root|\/(?:home|Users)\/[^/]+|\/~)\/(.+)/
 /** Linux shows there with what a program was started. */
 const environments = /^\/proc\/(?:.+\/)?environ$/
 
-/** Whether an absolute path leads to somebody's keys. In it `*`, `?` and `[…]` stand for what a shell makes of them. */
+/** Whether an absolute path leads to somebody's keys. In it `*`, `?`, `[…]` and `{…,…}` stand for what a shell makes of them. */
 export function leadsToKeys(file: string, home: string): boolean {
   const inHome = file.startsWith(`${home}/`) ? file.slice(home.length + 1) : homes.exec(file)?.[1]
   if (inHome === undefined) return environments.test(file)
@@ -35,20 +35,22 @@ const keysInText = new RegExp(`[/'"~](?:${named})(?![\\w-])`)
 /** Whether code reads or writes such a place: `open(home + '/.aws/credentials')`, `Path.home() / '.ssh'`. */
 export const namesKeys = (text: string): boolean => keysInText.test(text)
 
-/** A name with several stars could take for ever to compare, and is nobody's way to write a name. */
-function mayBe(pattern: string, name: string): boolean {
-  const [all, list] = /\{([^{}]*)\}/.exec(pattern) ?? []
-  if (all && list !== undefined) {
-    const [before = '', after = ''] = pattern.split(all)
-    // One short list is how people write it.
-    return (
-      after.includes('{') || list.length > 200 || list.split(',').some((word) => mayBe(before + word + after, name))
-    )
-  }
-  if (!/[*?[]/.test(pattern)) return pattern.toLowerCase() === name.toLowerCase()
-  const parts = pattern.replace(/\[[^\]]*\]/g, '?').split(/\*+/)
-  if (parts.length > 3) return true
-  const source = parts.map((part) => part.replace(/[.+^${}()|\\]/g, '\\$&').replaceAll('?', '.')).join('.*')
+const wild = /[*?[]|\{[^{}]*,/
+export const isPattern = (name: string): boolean => wild.test(name)
+
+/** What a shell takes a name with stars for. One with many could take for ever to compare: it may be any. */
+export function patternOf(name: string): RegExp {
+  if (name.split(/\*+/).length > 4 || name.length > longestName) return /^/
   // Without its dot, a pattern leaves out hidden files.
-  return (pattern.startsWith('.') || !name.startsWith('.')) && new RegExp(`^${source}$`, 'i').test(name)
+  return new RegExp(`^${/^[*?[]/.test(name) ? '(?!\\.)' : ''}${sourceOf(name)}$`, 'is')
 }
+const longestName = 255
+
+const sourceOf = (name: string): string =>
+  name.replace(/\{([^{}]*,[^{}]*)\}|\[[^\]]+\]|\*+|./gs, (part, list?: string) => {
+    if (list !== undefined) return `(?:${list.split(',').map(sourceOf).join('|')})`
+    return part.startsWith('*') ? '.*' : part === '?' || part.length > 1 ? '.' : RegExp.escape(part)
+  })
+
+const mayBe = (pattern: string, name: string) =>
+  isPattern(pattern) ? patternOf(pattern).test(name) : pattern.toLowerCase() === name.toLowerCase()

@@ -3,7 +3,7 @@ import type { Folder } from './folder.ts'
 import type { JudgedEffect } from './judged-effect.ts'
 
 /** One program that a command line starts, with what is needed to judge it. */
-export interface ProgramCall extends Pick<Folder, 'changing' | 'looking' | 'pathOf'> {
+export interface ProgramCall extends Pick<Folder, 'changing' | 'isPlace' | 'looking' | 'pathOf'> {
   /** Without its folder, in lower case. */
   readonly name: string
   readonly args: readonly string[]

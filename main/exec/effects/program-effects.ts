@@ -1,50 +1,27 @@
 import { isFilledIn } from './command-parts.ts'
 import { deleting, gitEffects } from './git-effects.ts'
 import type { JudgedEffect, Verb } from './judged-effect.ts'
+import { isKnown, isReader } from './plain-readers.ts'
 import { hasOption, isDryRun, isOwnAddress, operandsOf, type ProgramCall, valuesOf } from './program-call.ts'
 import { requestEffects } from './request-effects.ts'
-import { filesPrintedBy } from './text-programs.ts'
 
 /** What a program does with its arguments. */
 export function effectsOfProgram(call: ProgramCall): readonly JudgedEffect[] {
-  const { args, looking, name } = call
-  if (speakers.includes(name) || tellings.test([name, ...args].join(' '))) return [{ effect: 'looks' }]
-  const printed = filesPrintedBy(name, args)
-  if (printed) return [{ effect: 'looks' }, ...['.', ...printed].flatMap((file) => looking(file))]
-  const onlyLooks = readers.includes(name) && !exceptions[name]?.test(args.map((arg) => ` ${arg}`).join(''))
-  if (onlyLooks) return lookingAll(call)
-  return Object.hasOwn(judges, name) ? judges[name]!(call) : usualEffects(call)
+  const { args, name } = call
+  if (speakers.includes(name)) return [{ effect: 'looks' }]
+  if (Object.hasOwn(judges, name)) return judges[name]!(call)
+  return isReader(name) || isKnown([name, ...args]) ? lookingAll(call) : usualEffects(call)
 }
 
 type Judge = (call: ProgramCall) => readonly JudgedEffect[]
 
-/** They only look at what their arguments name. */
-const readers: readonly string[] = [
-  ...['ls', 'cat', 'head', 'tail', 'wc', 'pwd', 'nl', 'cut', 'tr', 'stat', 'du', 'df', 'cmp', 'diff', 'comm', 'sort'],
-  ...['basename', 'dirname', 'realpath', 'readlink', 'which', 'uname', 'whoami', 'sleep', 'seq', 'jq', 'test', '['],
-  ...['[[', 'grep', 'egrep', 'fgrep', 'rg', 'uniq', 'tree', 'file', 'strings', 'od', 'hexdump', 'xxd'],
-  ...['date', 'id', 'hostname', 'nproc', 'free', 'uptime', 'pgrep', 'lsof', 'ss', 'netstat', 'type', 'ulimit'],
-  ...['tac', 'rev', 'column', 'paste', 'cksum', 'md5sum', 'sha1sum', 'sha256sum', 'sha512sum', 'shasum'],
-]
-/** Arguments, behind a blank each, with which some of them do more. */
-const exceptions: Readonly<Record<string, RegExp>> = {
-  sort: / (?:-\w*[oT]|--[oct])/,
-  uniq: / [^-]/,
-  rg: / --(?:pre|hostname-bin|search-zip)\b| -\w*z/,
-  tree: / (?:-\w*[oR]|--output)/,
-  file: / (?:-\w*C|--compile)/,
-  date: / (?:-[uR]*s|--s|\d{8})/,
-  hostname: / (?:[^-]|-\w*[Fb]|--[fb])/,
-  ss: / (?:-\w*K|--kill)/,
-  xxd: / -\w*r| [^-\d].* [^-]/,
-}
-/** What programs tell about themselves, their packages and containers. */
-const tellings =
-  /^(?:[\w.+-]+ (?:--version|-V|--help)|(?:node|npm|pnpm|yarn|bun|php|ruby) -v|(?:go|docker|cargo) version|docker (?:ps|images|logs|inspect|info)\b.*|npm (?:ls|list|root|prefix|why|explain)\b.*|pip3? (?:list|show|freeze)\b.*)$/s
 /** Their arguments are text. */
-const speakers = ['echo', 'printf', 'true', 'false', ':', 'exit', 'return', 'wait', 'shift', 'break', 'continue', ']]']
-const searchers = ['grep', 'egrep', 'fgrep', 'rg']
+const speakers = [
+  ...['echo', 'printf', 'true', 'false', ':', 'exit', 'return', 'wait', 'shift', 'break', 'continue'],
+  ...['test', '[', '[[', ']]'],
+]
 
+const lookingAll: Judge = ({ args, looking }) => [{ effect: 'looks' }, ...['.', ...args].flatMap((arg) => looking(arg))]
 const changingAll: Judge = ({ args, changing }) => operandsOf(args).flatMap((file) => changing(file))
 /** The first argument says how. */
 const changingOthers: Judge = ({ args, changing }) =>
@@ -107,9 +84,16 @@ const judges: Readonly<Record<string, Judge>> = {
     call.args.some(namesHost) && !hasOption(call.args, 'n', 'dry-run') ? sending(call) : changingLast(call),
   scp: (call) => (call.args.some(namesHost) ? sending(call) : changingLast(call)),
   dd: ({ args, changing }) => valuesOf(args, 'of').flatMap((file) => changing(file)),
+  sort: (call) => [
+    ...lookingAll(call),
+    ...valuesOf(call.args, '-o', '--output').flatMap((file) => call.changing(file)),
+  ],
+  awk: lookingAll,
   sed: (call) => {
-    if (!hasOption(call.args, 'i', 'in-place')) return call.changing()
-    return hasOption(call.args, 'ef', 'expression', 'file') ? changingAll(call) : changingOthers(call)
+    const { args, changing } = call
+    const written = [...args.join('\n').matchAll(/(?<![a-z])w +([^\s;}]+)/g)].flatMap(([, file]) => changing(file))
+    if (!hasOption(args, 'i', 'in-place')) return [...lookingAll(call), ...written]
+    return [...written, ...(hasOption(args, 'ef', 'expression', 'file') ? changingAll(call) : changingOthers(call))]
   },
   printenv: showingVariables,
   set: (call) => (call.args.length === 0 ? showingVariables(call) : [{ effect: 'looks' }]),
@@ -127,7 +111,7 @@ const judges: Readonly<Record<string, Judge>> = {
   unlink: deletingAll,
   shred: deletingAll,
   ...forAll(['touch', 'mkdir', 'truncate', 'tee', 'mkfifo', 'mv', 'gzip', 'gunzip', 'bzip2', 'xz'], changingAll),
-  ...forAll(['chmod', 'chown', 'chgrp'], changingOthers),
+  ...forAll(['chmod', 'chown', 'chgrp', 'uniq', 'xxd'], changingOthers),
   ...forAll(['cp', 'ln', 'install', 'ditto'], changingLast),
   ...forAll(
     ['ssh', 'sftp', 'ftp', 'telnet', 'mosh', 'nc', 'ncat', 'netcat', 'socat', 'http', 'https', 'xh'],
@@ -207,20 +191,6 @@ function sendingEffects(call: ProgramCall): readonly JudgedEffect[] {
   return [{ effect: 'leaves', ...(verb && { verb }) }]
 }
 
-function lookingAll({ args, looking, name }: ProgramCall): readonly JudgedEffect[] {
-  const isSearcher = searchers.includes(name)
-  // The first argument of a search is what it looks for.
-  const hasPattern = isSearcher && !hasOption(args, 'ef', 'regexp', 'file', 'expression', 'files', 'type-list')
-  const pattern = hasPattern ? operandsOf(args)[0] : undefined
-  const places = args.toSpliced(pattern === undefined ? args.length : args.indexOf(pattern), 1)
-  const seen = ['.', ...places].flatMap((arg) => looking(arg))
-  // Behind links it may come to any place.
-  const follows =
-    (/grep$/.test(name) && (hasOption(args, 'RS') || args.some((arg) => arg.startsWith('--de')))) ||
-    (name === 'rg' && hasOption(args, 'L', 'follow'))
-  return [{ effect: 'looks' }, ...seen, ...(follows ? [{ effect: 'looksOutside' } as const] : [])]
-}
-
 function findEffects(call: ProgramCall): readonly JudgedEffect[] {
   const { args, changing, looking, starting } = call
   const firstTest = args.findIndex((arg) => /^[-(!]/.test(arg) && !/^-[HLPO]/.test(arg))
@@ -240,6 +210,8 @@ function findEffects(call: ProgramCall): readonly JudgedEffect[] {
     const end = args.findIndex((each, place) => place > index && (each === ';' || each === '+'))
     const words = args.slice(index + 1, end < 0 ? undefined : end)
     effects.push(...starting(words.flatMap((word) => (word === '{}' ? found : word.replaceAll('{}', folders[0]!)))))
+    // Keys among them, too.
+    if (names.length === 0) effects.push(...folders.flatMap((folder) => looking(`${folder}/**/*`)))
   }
   return [{ effect: 'looks' }, ...effects]
 }

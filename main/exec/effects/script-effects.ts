@@ -1,7 +1,8 @@
 import path from 'node:path'
+import { isFilledIn } from './command-parts.ts'
 import type { JudgedEffect } from './judged-effect.ts'
 import { namesKeys } from './key-places.ts'
-import { operandsOf } from './program-call.ts'
+import { operandsOf, type ProgramCall } from './program-call.ts'
 
 /** Programs that run code, also such as stands in their arguments. */
 export const runsCode = (program: string): boolean =>
@@ -10,15 +11,81 @@ export const runsCode = (program: string): boolean =>
 const sending = /\.(?:post|put|patch|post_form|upload_file|sendmail)\s*\(|["'`](?:POST|PUT|PATCH)["'`]/
 const addressElsewhere = /\w+:\/\/(?!localhost\b|127\.|0\.0\.0\.0|\[::1\])[\w[]/
 
+const deletions = String.raw`rmtree|unlink(?:Sync)?|rmdir(?:Sync)?|rm(?:Sync|_rf?)?|os\.remove(?:dirs)?|File\.delete|remove_tree`
+const changes = String.raw`f?open(?:Sync)?|(?:write|append)File(?:Sync)?|createWriteStream|file_put_contents|File\.write|copy\w*|cp(?:Sync)?|move|rename(?:Sync)?|os\.replace|(?:sym)?link(?:Sync)?|truncate(?:Sync)?|chmod(?:Sync)?|mkdir\w*|makedirs|chdir`
+/** They make a place of a text. */
+const wrappers = 'Path|join|resolve|expanduser|abspath'
+const deletion = new RegExp(String.raw`\b(?:${deletions})\b\s*[("'$@]`)
+const change = new RegExp(String.raw`\b(?:${changes})\s*\(|\.(?:write_text|write_bytes|touch)\(|\bprint\b[^;}\n]*>`)
+
+/** A text that may name a place elsewhere, also behind the `>` of Perl. */
+const placeText = /["'`][> ]*((?:\.\.|[~/])[^"'`\n]{0,300})/g
+/** Of several lines: what code writes into others names nothing itself. */
+const longTexts = /("""|''')[\s\S]*?\1|`[^`]*`/g
+const quotes = /(["'`]).*?\1/g
+/** Before such a text, without others: it is given to one of these calls, or kept under a name. */
+const givesPlace = new RegExp(
+  String.raw`(?:(?<![=!<>])=|\b(?:in|of)\b|\b(?:${deletions}|${changes}|${wrappers})\b[\s(])[^()]*$|>\s*$`,
+)
+/** Behind the name of a file that is only read. */
+const isRead = /^["'`]\)*(?!\s*,\s*(?:mode\s*=\s*)?["'][rbt]*[wax+>])/
+const [readBefore, mostTexts] = [200, 300]
+
+const home = /\$\{?HOME\b|\bhomedir\(|\bPath\.home\(|\b(?:environ|getenv|env|ENV)\b\W{1,3}HOME\b/
+/** By them the name of a place comes from elsewhere, or is put together. */
+const hidden = /\binput\(|\bstdin\b|\bSTDIN\b|b64decode|\batob\b|fromhex|fromCharCode|\bchr\(/
+const namesArguments = /\bargv\b|\bARGV\b/
+
 /** What such a program plainly does beyond its folder. Its code could hide that. */
-export function effectsOfCode(args: readonly string[], input = ''): readonly JudgedEffect[] {
+export function effectsOfCode(call: ProgramCall, input = ''): readonly JudgedEffect[] {
+  const { args } = call
   const code = [...args, input].join('\n')
   const [script = '-'] = operandsOf(args)
   return [
     ...effectsOfScript(script, args),
     ...(namesKeys(code) ? [{ effect: 'private' } as const] : []),
     ...(sending.test(code) && addressElsewhere.test(code) ? [{ effect: 'leaves' } as const] : []),
+    ...commandsIn(code).flatMap((line) => call.running(line)),
+    ...changesByCode(call, code),
   ]
+}
+
+function changesByCode({ args, changing, isPlace }: ProgramCall, whole: string): readonly JudgedEffect[] {
+  const code = whole.replace(longTexts, (text) => (text.includes('\n') ? '""' : text))
+  const deletes = deletion.test(code)
+  if (!deletes && !change.test(code)) return []
+  const given = namesArguments.test(code) ? operandsOf(args) : []
+  if (deletes && (hidden.test(code) || given.some(isFilledIn))) return [{ effect: 'unclear' }]
+  const texts = [...code.matchAll(placeText).take(mostTexts)].flatMap(({ 0: all, 1: text = '', index }) => {
+    const before = code
+      .slice(Math.max(0, index - readBefore), index)
+      .replace(quotes, '')
+      .split('\n')
+      .at(-1)!
+    const isOnlyRead =
+      /\bf?open\s*\([^)]*$/.test(before) && isRead.test(code.slice(index + all.length, index + all.length + 30))
+    return givesPlace.test(before) && !isOnlyRead ? text : []
+  })
+  const places = [...texts, ...given].filter(isPlace)
+  const effects = [...(home.test(code) ? ['~'] : []), ...places].flatMap((place) => changing(place))
+  return effects.filter(({ effect }) => effect !== 'changes' && effect !== 'looks')
+}
+
+const starting =
+  /\b(?:system|popen|subprocess\.\w+|(?:exec|spawn)(?:File)?Sync|spawn|execFile|passthru|shell_exec)\s*\(?|(?<![.\w])(?:run|exec|Popen)\(|\|\s*(?=")/g
+const nextText = /[\s,[]*[bfr]?(["'`])((?:\\.|(?!\1)[^\\\n])*)\1/y
+const mostCommands = 50
+
+/** Command lines that code gives to the shell, and programs that it starts with their arguments. */
+function commandsIn(code: string): readonly string[] {
+  return [...code.matchAll(starting).take(mostCommands)].flatMap(({ 0: all, index }) => {
+    const words: string[] = []
+    nextText.lastIndex = index + all.length
+    for (let text = nextText.exec(code); text && words.length < mostCommands; text = nextText.exec(code))
+      // What the code fills in, nobody knows.
+      words.push(text[2]!.replace(/\\(["'`])/g, '$1').replace(/[$#]?\{[^{}]*\}/g, '$1'))
+    return words.length > 0 ? words.join(' ') : []
+  })
 }
 
 const sendingNames = /^(publish|deploy|release|push|upload)(?:\.\w+)?$/

@@ -1,24 +1,26 @@
-import { isFilledIn } from './command-parts.ts'
+/** Of a pattern or a replacement. A slash in brackets would be read otherwise by some. */
+const text = String.raw`(?:[^/\\\n[]|\\.|\[(?!\^?\])[^\]/\\[\n]+\])*`
+const files = String.raw`(?:\n[^-/].*)*`
 
-const place = String.raw`(?:\d+|\$|\/(?:[^/\\\n]|\\.)*\/)`
-const text = String.raw`(?:[^/\\\n]|\\.)*`
-const command = String.raw`(?:${place}(?:,${place})?)?(?:[pdq]|s\/${text}\/${text}\/[gIp\d]*)`
-const longestScript = 2000
+const line = String.raw`(?:\d+|\$|\/${text}\/)`
+const command = String.raw`(?:${line}(?:,(?:${line}|\+\d+))?)?(?:[pdq=]|s\/${text}\/${text}\/[gIp\d]*)`
 /** It chooses lines, and replaces text in what is printed. */
-const printingSed = new RegExp(`^${command}(?:; ?${command})*$`)
+const printingSed = new RegExp(String.raw`^(?:-[nErsz]+\n)?(?:-n?e\n)?${command}(?:; ?${command})*${files}$`)
 
-function isPrintingAwk(script: string): boolean {
-  const printed = script.indexOf('print')
-  return !/system|getline|ARGV|@|[^|]\|[^|]/.test(script) && (printed < 0 || !script.includes('>', printed))
-}
+const value = String.raw`(?:\$(?:\d+|NF)|N[RF]|"[^"\\\n]*")`
+const test = String.raw`!?(?:\/${text}\/|${value} *(?:(?:[=!]=|[<>]=?) *(?:\d+|${value})|~ *\/${text}\/)?)`
+const action = String.raw`\{ *print *(?:${value}[ ,]*)*\}`
+/** It chooses lines, and prints parts of them. */
+const printingAwk = new RegExp(
+  String.raw`^(?:-F(?:.+|\n.*)\n)?(?:(?:END|${test}(?: *(?:&&|\|\||,) *${test})*) *(?:${action})?|${action})${files}$`,
+)
 
-/** The files that sed or awk reads, if its script only prints: it could also write files and run programs. */
-export function filesPrintedBy(name: string, args: readonly string[]): readonly string[] | undefined {
-  const isSed = name === 'sed'
-  if (!isSed && !/^[gm]?awk$/.test(name)) return
-  const rest = [...args]
-  while (/^-(?:[Fv]|[nErse]+$)/.test(rest[0] ?? '')) rest.splice(0, /^-[Fv]$/.test(rest[0]!) ? 2 : 1)
-  const [script = '', ...files] = rest
-  if (script.length > longestScript || isFilledIn(script) || rest.some((arg) => arg.startsWith('-'))) return
-  return (isSed ? printingSed.test(script) : isPrintingAwk(script)) ? files : undefined
+const longest = 2000
+
+/** The arguments of others could also write files and start programs. */
+const fitting = (pattern: RegExp) => (args: readonly string[]) => {
+  const words = args.join('\n')
+  return words.length <= longest && words.split('\n').length === args.length && pattern.test(words)
 }
+export const isPrintingSed = fitting(printingSed)
+export const isPrintingAwk = fitting(printingAwk)

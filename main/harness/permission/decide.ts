@@ -1,4 +1,5 @@
 import { homedir } from 'node:os'
+import { Effect } from 'effect'
 import type { PermissionEvaluateEvent } from '#platform/engine/index.ts'
 import { runGit } from '../../base/git/git.ts'
 import { sessionState } from '../../base/session-state.ts'
@@ -8,6 +9,7 @@ import { secretFolders } from '../../exec/sandbox/host-shell-sandbox.ts'
 import type { HarnessPluginContext } from '../context.ts'
 import { isShellTool } from '../core/tool-calls.ts'
 import { type CallPlace, type EffectOfCall, effectsOfCall } from './effects-of-call.ts'
+import { ofForeignAddresses } from './foreign-addresses.ts'
 import { isTold } from './told.ts'
 
 interface Mood {
@@ -46,6 +48,7 @@ const reasons: Readonly<Partial<Record<CallEffect, string>>> = {
 }
 /** Of a command the card shows no more without scrolling. */
 const [seenAtOnce, linesAtOnce] = [400, 9]
+const mostNamed = 3
 const foreignReason = 'This chat has read text from outside, which may try to mislead the agent.'
 
 /** Where what happens ends with the place: in a container or a virtual machine. */
@@ -83,8 +86,11 @@ export async function decide(
   event.effect = 'allow'
   if (enclosedActions.includes(action) && isEnclosed(harness, sessionID)) return
 
-  const effects = await effectsOfCall(harness, event, placeOf(harness, sessionID, free))
   const mood = { asks: harness.host.asksBeforeActions(), foreign: await hasForeignText(harness, event) }
+  const effects = [
+    ...(await effectsOfCall(harness, event, await placeOf(harness, sessionID, free))),
+    ...(mood.foreign ? await ofForeignAddresses(harness, event) : []),
+  ]
   const said = harness.host.saidByPerson(sessionID)
   const goals = goalsInTheWay(harness, event)
   const isRedirected =
@@ -101,8 +107,10 @@ export async function decide(
   const isAsked = questions.length > 0 && (!isSaved || event.eachTime)
   if (isShellTool(action)) {
     const { commands } = allowed.of(sessionID)
-    // The command only starts when the answer is yes.
-    for (const command of resources) wanted.length > 0 ? commands.add(command) : commands.delete(command)
+    // The command only starts when the answer is yes. An order for one part takes no other out of the sandbox.
+    const isAllowed = isSaved || questions.length > 0 || !harness.cfg.hostShellSandbox
+    const isWhole = isAllowed || effects.every((effect) => effect.effect.startsWith('looks') || isOrdered(effect))
+    for (const command of resources) wanted.length > 0 && isWhole ? commands.add(command) : commands.delete(command)
   }
   if (!isAsked) return
   event.effect = 'ask'
@@ -135,10 +143,12 @@ function reasonsFor(
 ): readonly string[] {
   const asksForForeign = ({ effect }: EffectOfCall) =>
     neverForGood.includes(effect) || !asksFor[effect]({ ...mood, foreign: false })
-  const alike = Map.groupBy(questions, ({ effect, reason = reasons[effect] }) => reason ?? '')
+  const sweepingFirst = questions.toSorted((one, other) => Number(other.isSweeping ?? 0) - Number(one.isSweeping ?? 0))
+  const alike = Map.groupBy(sweepingFirst, ({ effect, reason = reasons[effect] }) => reason ?? '')
   const told = [...alike].map(([reason, calls]) => {
-    const commands = new Set(isLong ? calls.flatMap(({ command }) => (command ? `“${command.trim()}”` : [])) : [])
-    return commands.size > 0 ? reason.replace(/\.$/, () => `: ${[...commands].join(', ')}.`) : reason
+    const commands = isLong ? [...new Set(calls.flatMap(({ command }) => (command ? `“${command.trim()}”` : [])))] : []
+    const named = commands.slice(0, mostNamed).join(', ') + (commands.length > mostNamed ? ' and others' : '')
+    return named ? reason.replace(/\.$/, () => `: ${named}.`) : reason
   })
   return [
     ...told.filter(Boolean),
@@ -150,11 +160,18 @@ function reasonsFor(
 const isEnclosed = ({ host, neighbours }: HarnessPluginContext, sessionId: string): boolean =>
   host.getSessionContainer(sessionId) !== null || (neighbours.isInVm?.(sessionId) ?? false)
 
-function placeOf(harness: HarnessPluginContext, sessionId: string, free: readonly string[]): CallPlace {
+async function placeOf(harness: HarnessPluginContext, sessionId: string, free: readonly string[]): Promise<CallPlace> {
+  const begun = await beginOf(harness, sessionId)
   const remote = harness.host.getSessionRemoteExecution?.(sessionId)
-  if (remote) return { cwd: remote.cwd, places: placesElsewhere([remote.cwd]), isHere: false }
+  if (remote) return { begun, cwd: remote.cwd, places: placesElsewhere([remote.cwd]), isHere: false }
   const cwd = harness.sessionCwd(sessionId)
-  return { cwd, places: placesHere([cwd, ...free], secretFolders(homedir())), isHere: true }
+  return { begun, cwd, places: placesHere([cwd, ...free], secretFolders(homedir()), begun), isHere: true }
+}
+
+/** A subagent belongs to the chat that has started it. */
+async function beginOf(harness: HarnessPluginContext, sessionID: string): Promise<number> {
+  const { parentID, time } = await Effect.runPromise(harness.engine.session.get({ sessionID }))
+  return parentID ? beginOf(harness, parentID) : time.created
 }
 
 /** What a server has said itself doesn't stand against it. */
@@ -170,8 +187,6 @@ const openGoals = /_(?:unlocked|regressed)_subgoals/
 
 /** What the gates of Agent Tavik have against the call. Goals that aren't reached make an order to send doubtful. */
 function goalsInTheWay({ calls }: HarnessPluginContext, { callID }: PermissionEvaluateEvent) {
-  const reason = (callID && calls.peek(callID)?.objection?.()) || ''
-  const isOpen = openGoals.test(reason)
-  if (isOpen) return { isOpen, reasons: ["The agent hasn't reached all of its goals, or has broken some again."] }
-  return { isOpen, reasons: reason.endsWith('_check_passes') ? ['Nothing has been checked yet.'] : [] }
+  const isOpen = openGoals.test((callID && calls.peek(callID)?.objection?.()) || '')
+  return { isOpen, reasons: isOpen ? ["The agent hasn't reached all of its goals, or has broken some again."] : [] }
 }

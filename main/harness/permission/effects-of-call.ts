@@ -3,14 +3,15 @@ import { Effect } from 'effect'
 import type { PermissionEvaluateEvent } from '#platform/engine/index.ts'
 import { EXTERNAL_AGENTS } from '#shared/contracts/external-agents.ts'
 import { type JsonRecord, listOf, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
-import { runGit } from '../../base/git/git.ts'
 import { effectsOfCommand } from '../../exec/effects/effects-of-command.ts'
 import type { JudgedEffect } from '../../exec/effects/judged-effect.ts'
 import { changesGit, holdsKeys, kindOfPlace, type Places } from '../../exec/effects/places.ts'
+import { isPlain } from '../../exec/effects/plain-line.ts'
 import { isInside } from '../../exec/workspace/paths.ts'
 import type { HarnessPluginContext } from '../context.ts'
 import { isShellTool } from '../core/tool-calls.ts'
 import { isLocalProvider } from '../prompt/model-label.ts'
+import { isHarmlessRepository } from './harmless-repository.ts'
 import { withLosses } from './losses.ts'
 
 export interface EffectOfCall extends JudgedEffect {
@@ -24,6 +25,8 @@ export interface CallPlace {
   readonly places: Places
   /** Its files lie on this computer, where git can be asked about them. */
   readonly isHere: boolean
+  /** When the chat began. */
+  readonly begun: number
 }
 
 /** They work on the program's own notes, or make calls that are judged by themselves. */
@@ -64,7 +67,7 @@ export async function effectsOfCall(
     case 'subagent':
       return ofSubagent(harness, event)
     case 'delegate_agent':
-      return ofDelegation(harness, event, place)
+      return ofDelegation(event, place)
   }
   if (action.startsWith(`mcp.${EXTERNAL_AGENTS}.`)) return [ofOutsideAgent(recordOf(metadata.input) ?? {})]
   if (action.startsWith('mcp.')) return [await ofServer(harness, action)]
@@ -75,40 +78,30 @@ export async function effectsOfCall(
 async function ofCommands(
   harness: HarnessPluginContext,
   event: PermissionEvaluateEvent,
-  { cwd: usual, isHere, places }: CallPlace,
+  { begun, cwd: usual, isHere, places }: CallPlace,
 ): Promise<readonly EffectOfCall[]> {
   const cwd = path.resolve(usual, textOf(event.metadata.cwd) ?? '.')
-  const judged = event.resources.flatMap((command) => effectsOfCommand(command, cwd, places))
+  const judged = event.resources.flatMap((command) => [
+    ...effectsOfCommand(command, cwd, places),
+    // What can't be read without doubt counts as a change.
+    ...(isPlain(command, cwd, places) ? [] : [{ effect: 'changes' } as const]),
+  ])
   // A saved answer knows the command, not the folder in which it runs.
   const isAway = kindOfPlace(places, cwd) !== 'own'
   const effects = judged.map(
     (each): EffectOfCall => (isAway && !each.effect.startsWith('looks') ? { ...each, eachTime: true } : each),
   )
   if (!isHere) return effects
-  const seen = harness.host.asksBeforeActions() ? await withLooks(effects) : effects
-  return withLosses(seen, { cwd, places, begun: await beginOf(harness, event) })
+  const isStrict = harness.host.asksBeforeActions() || harness.cfg.hostShellSandbox
+  return withLosses(isStrict ? await withLooks(effects) : effects, { cwd, places, begun })
 }
 
 /** What another agent does, and the check that its work has to pass. */
-async function ofDelegation(
-  harness: HarnessPluginContext,
-  event: PermissionEvaluateEvent,
-  { cwd, places }: CallPlace,
-): Promise<readonly EffectOfCall[]> {
-  const { mode, verifyCommand } = recordOf(event.metadata.input) ?? {}
+async function ofDelegation({ metadata }: PermissionEvaluateEvent, place: CallPlace): Promise<readonly EffectOfCall[]> {
+  const { mode, verifyCommand } = recordOf(metadata.input) ?? {}
   const check = trimmedTextOf(verifyCommand)
-  const effects = check ? effectsOfCommand(check, cwd, places) : []
-  const judged = await withLosses(effects, { cwd, places, begun: await beginOf(harness, event) })
+  const judged = check ? await withLosses(effectsOfCommand(check, place.cwd, place.places), place) : []
   return [mode === 'in_place' ? inProject : handsOver, ...judged.map((each) => ({ ...each, eachTime: true }) as const)]
-}
-
-/** A subagent belongs to the chat that has started it. */
-async function beginOf(
-  harness: HarnessPluginContext,
-  { sessionID }: Pick<PermissionEvaluateEvent, 'sessionID'>,
-): Promise<number> {
-  const { parentID, time } = await Effect.runPromise(harness.engine.session.get({ sessionID }))
-  return parentID ? beginOf(harness, { sessionID: parentID }) : time.created
 }
 
 const looking = (file: string, { cwd, places }: CallPlace): readonly EffectOfCall[] => {
@@ -150,15 +143,11 @@ async function ofServer({ engine, mcp }: HarnessPluginContext, action: string): 
   return { effect: isReading ? 'changes' : 'leaves' }
 }
 
-/** By them a repository, or one within it, makes git run programs while it only looks. */
-const programSettings =
-  /^(?:core\.fsmonitor|diff\.(?:external|.*\.(?:command|textconv))|(?:filter|submodule|gpg|include.*)\..*|log\.showsignature|extensions\.worktreeconfig)$/m
-
+/** Git only looks where a repository brings nothing along that it would run. */
 async function withLooks(effects: readonly JudgedEffect[]): Promise<readonly JudgedEffect[]> {
   const folders = [...new Set(effects.flatMap(({ looksByGit = [] }) => looksByGit))]
-  const question = ['config', '--local', '--name-only', '--list']
-  const answers = await Promise.all(folders.map((folder) => runGit(folder, question)))
-  const harmless = folders.filter((_, index) => answers[index]!.ok && !programSettings.test(answers[index]!.stdout))
+  const answers = await Promise.all(folders.map(isHarmlessRepository))
+  const harmless = folders.filter((_, index) => answers[index])
   return effects.map((judged) =>
     judged.looksByGit && harmless.includes(judged.looksByGit) ? { effect: 'looks' } : judged,
   )

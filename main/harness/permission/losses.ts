@@ -1,4 +1,4 @@
-import { glob, stat } from 'node:fs/promises'
+import { stat } from 'node:fs/promises'
 import path from 'node:path'
 import { runGit } from '../../base/git/git.ts'
 import type { JudgedEffect } from '../../exec/effects/judged-effect.ts'
@@ -38,17 +38,11 @@ function withoutBraces(file: string): readonly string[] {
   return files.map((each) => each.replace(/\{[^{}]*\}/g, (list) => (list.includes(',') ? '*' : list)))
 }
 
-/** What a shell makes of names with stars. A file can also be called `[id].ts`. */
-async function filesNamed(names: readonly string[]): Promise<readonly string[]> {
-  const found = names.map(async (name) => [name, ...(/[*?[]/.test(name) ? await Array.fromAsync(glob(name)) : [])])
-  return (await Promise.all(found)).flat()
-}
-
 /** Git has only what is committed. What it doesn't know is the person's when it is older than the chat. */
 async function areLost(
   files: readonly string[],
   deleted: readonly string[],
-  { begun, cwd, places: { follow } }: Workplace,
+  { begun, cwd, places: { filesNamed, follow } }: Workplace,
 ): Promise<boolean> {
   const isOld = (file: string) =>
     stat(file).then(
@@ -58,7 +52,7 @@ async function areLost(
   const areOld = async (names: readonly string[]) => (await Promise.all(names.map(isOld))).includes(true)
   const root = (await runGit(cwd, ['rev-parse', '--show-toplevel'])).stdout.trim()
   if (!root) {
-    const own = await filesNamed(deleted.filter((file) => isInside(cwd, file)))
+    const own = deleted.filter((file) => isInside(cwd, file)).flatMap((file) => filesNamed(file) ?? cwd)
     return areOld(own.filter((file) => !madeAnew.test(path.relative(cwd, file))))
   }
 
@@ -72,6 +66,7 @@ async function areLost(
   const unknown = entries.filter((entry) => entry.startsWith('?? ')).map((entry) => entry.slice(3))
   if (unknown.length < entries.length) return true
   // Git is told to leave them alone, and yet nobody makes them anew.
-  const settings = await filesNamed(deleted.filter((file) => path.basename(file).startsWith('.env')))
-  return areOld([...settings, ...unknown.filter((name) => !madeAnew.test(name)).map((name) => path.join(root, name))])
+  const settings = deleted.filter((file) => path.basename(file).startsWith('.env'))
+  const named = settings.flatMap((file) => filesNamed(file) ?? cwd)
+  return areOld([...named, ...unknown.filter((name) => !madeAnew.test(name)).map((name) => path.join(root, name))])
 }

@@ -80,13 +80,14 @@ function managedFolders({ folders }: HarnessPluginContext, sessionId: string, is
   const { sessionsRoot, projectsRoot, storesRoot, engineOutput } = folders
   const { toolOutputs, terminals, mcps, store, personalStore } = folders.ofSession(sessionId)
   const { spawn, childWorktrees } = subagentBinding.of(sessionId)
-  const sync = [store.sync, personalStore.sync]
+  // Those of other accounts, and what the stores note for themselves.
+  const closed = [path.join(storesRoot, 'personal'), store.sync]
   const own = [store.files, personalStore.files]
   const writable = [...own, ...(spawn?.worktree ? [spawn.worktree.worktreeCwd] : [])]
-  if (isWrite) return { barred: [sessionsRoot, projectsRoot, engineOutput, ...sync], own, free: writable }
+  if (isWrite) return { barred: [sessionsRoot, projectsRoot, engineOutput, ...closed], own, free: writable }
   const worktrees = [folders.worktreesOf(sessionId), ...childWorktrees]
   return {
-    barred: [path.join(storesRoot, 'sessions'), ...sync],
+    barred: [path.join(storesRoot, 'sessions'), ...closed],
     own,
     free: [toolOutputs, terminals, mcps, projectsRoot, ...writable, ...worktrees],
   }

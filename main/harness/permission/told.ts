@@ -23,9 +23,9 @@ const politeness =
 const objects =
   /^(?:\s+(?:it|this|that|them|these|those|everything|all|both|the|my|our|your|its|new|latest|current|changes?|commits?|work|branch(?:es)?|tags?|code|fix(?:es)?|result|package|version|site|app|library|module|repo(?:sitory)?|up|upstream|origin|main|master|dev|develop|staging|production|prod|npm|git(?:hub|lab)?|remote|server|now|please|pls|again|too|as well|right|away|straight|for me|with|force|and|then|--force|-f|thanks|a|pr|pull request|draft)\b|\s*[.!:)]|\s+to [\w./-]+)*\s*$/
 
-/** Before a word that stands alone: "a stack with pop and push" and "the steps: build, test, deploy" only name things. */
+/** Before a word that stands alone: "a stack with pop and push" only names things. */
 const names =
-  /:\s|\b(?:with|between|for|of|like|as|are|what|people|users|scripts|buttons|commands|steps)\s+(?:\w+\s+)?\w+\s*(?:,|and\b)/
+  /\b(?:with|between|for|of|like|as|are|what|people|users|scripts|buttons|commands|steps)\s+(?:\w+\s+)?\w+\s*(?:,|and\b)/
 const readBefore = 200
 
 /**
@@ -37,13 +37,15 @@ export function isTold(prompt: string, verb: Verb): boolean {
     .replaceAll('’', "'")
     // Quoted text is somebody else's.
     .replace(/```.*?(?:```|$)|^[^\S\n]*>.*$|"[^"\n]*"|“[^”\n]*”/gms, ' "" ')
-  return said.split(/[.!;?]+(?=\s|$)|\n+/).some((sentence) => isOrdered(sentence, verb, said))
+  // What follows may be pasted: "Fix this issue: … Publish it."
+  const [own = ''] = said.trimStart().split(/\n|:(?!\/\/)/, 1)
+  return own.split(/[.!;?]+(?=\s|$)/).some((sentence) => isOrdered(sentence, verb, said))
 }
 
 function isOrdered(sentence: string, verb: Verb, said: string): boolean {
   if (doubts.test(sentence) || isTakenBack(said, verb)) return false
   let before = ''
-  for (const part of sentence.split(/(,|\band\b|\bthen\b|\s[-–—]\s|:\s)/)) {
+  for (const part of sentence.split(/(,|\band\b|\bthen\b|\s[-–—]\s)/)) {
     const clause = part.trim().replace(politeness, '')
     const order = orders[verb].exec(clause)?.[0]
     const object = clause.slice(order?.length)

@@ -1,0 +1,194 @@
+import { execFileSync } from 'node:child_process'
+import { mkdir, mkdtemp, realpath, rm, symlink, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { startAsking } from './asking.fixture.ts'
+
+/** Lines as agents write them in `~/projects/app`, with `~/projects/other` beside it. These never bring a question. */
+const plain = [
+  ...['ls', 'ls -la src/*.ts 2>/dev/null | head', "sed -n '1,20p' a; git status", 'rg "a|b" src | sort', 'cat a'],
+  ...["find . -name '*.ts'", 'git log -p | head', 'node --version', 'cd src && git diff HEAD~1 -- b.ts', 'pwd\nls -A'],
+  ...['git --no-pager log --oneline -5', 'git -C src show HEAD:a', 'git branch -a; git remote -v; git stash list'],
+  ...['grep -rn --include="*.ts" "from \'/x" src | wc -l', "awk '{print $1, $NF}' a | sort | uniq -c | sort -rn"],
+  ...["sed 's/a b/c/g' a | tail -n +3", 'jq .scripts a.json', 'ls nothing || echo "none: \\$5"', 'du -sh src; ps aux'],
+  ...["awk -F, '$3 > 1 {print $1}' a", 'test -f a && cat a || true', 'cut -d: -f1 a 2>&1 | tr a-z A-Z', 'rg /api src'],
+]
+
+/** These do if the person wants to be asked before every change. */
+const changing = [
+  // What the shell fills in.
+  ...['cat $A', 'wc -l $(git ls-files)', 'cat {a,b}', 'cat **/*.ts', 'ls ~ada', 'echo `ls`', 'cat src/[ab].ts'],
+  // What another program starts.
+  ...['ls | xargs cat', 'find . -exec cat {} +', "sh -c 'ls'", 'time ls', 'nice ls', 'env A=1 ls', 'command ls'],
+  ...['A=1 ls', 'ls > a', 'ls >> a', 'ls &', '(ls)', 'for i in a b; do ls; done', './ls', 'npm test', 'python3 -c 1'],
+  ...['ls 2>&1x', 'cat <a >b', 'if ls; then ls; fi', '[ -f a ]', 'make', 'npm install', 'tsc --noEmit'],
+  // Options that do more.
+  ...['sort -oa b', 'sort --outp=a b', 'rg --pre=x a', 'rg -z a', 'sed -ee a', "sed -n 'w b' a", 'sed -i s/a/b/ a'],
+  ...[
+    'uniq a b',
+    'date 01010000',
+    'hostname x',
+    'tree -o a',
+    'tree -Loa src',
+    'find . -fprint a',
+    'file -C -m a',
+    'sha256sum -c a',
+  ],
+  ...[
+    "awk '{print > $1}' a",
+    "awk '{system($1)}' a",
+    'awk \'/a/ / 1; system("ls") / 2\' a',
+    'printf %d "a[1]"',
+    'xxd -r a b',
+  ],
+  ...['git diff --output=a', 'git diff --ext-diff', 'git -c core.pager=ls log', 'git branch b', 'git log --format=%G?'],
+  ...[
+    'git stash',
+    'git tag v1',
+    'git commit -m a',
+    'git checkout -b b',
+    'git pull',
+    "git grep -O'ls' a",
+    'jq env a.json',
+  ],
+  // Hidden from whoever reads only the first of two lines, or bash alone.
+  ...["ls # '\nrm -f b #'", "echo 'a\\' '; touch b; echo '", 'cat =ls', 'ls\\\n-a', 'ls \u00a0a'],
+  ...[
+    'cat "$(cat <<\'E\'\nout/a\nE\n)"',
+    'cat "b "$(cat <<\'E\'\nout/a\nE\n)" b"',
+    'echo "$(cat <<\'E\'\nE)$(touch b)\nE\n)"',
+  ],
+  // Places that aren't where they seem.
+  ...['cat out', 'cat *.link', 'grep -fout a', 'ls out/', 'cat way/../a', 'cat ../other/a', 'cat /etc/hosts'],
+  ...[
+    'cd nowhere; cat out',
+    'cd src | cat a | cat ../../other/a',
+    'sort star/*',
+    'diff src star',
+    'ls ..',
+    'cat -- -s',
+  ],
+  // Ordinary work that changes the project.
+  ...[
+    'rm -rf dist',
+    'mkdir -p src/x && touch src/x/a.ts',
+    'npm run build 2>&1 | tail -5',
+    'mv a src/a',
+    'cp -r src copy',
+  ],
+  ...["cat > a.sh <<'END'\nrm -rf ../other\nEND", 'curl -sL https://a.example -o page', 'echo x > /tmp/a'],
+  ...[
+    'T=$(mktemp -d); rm -rf "$T"',
+    'rm -rf "$(mktemp -d)"',
+    'git add -A && git rebase main',
+    'docker ps',
+    'kill 1234567',
+  ],
+  // Code that works on the project.
+  ...["python3 -c \"import re; t = open('a').read(); open('a', 'w').write(t.replace('/home', '/srv'))\""],
+  ...["python3 - <<'END'\nimport glob, os\nfor f in glob.glob('dist/**'):\n    os.remove(f)\nEND"],
+  ...[
+    "node -e \"for (const f of fs.readdirSync('dist')) fs.rmSync('dist/' + f)\"",
+    "python3 -c \"open('/tmp/a', 'w')\"",
+  ],
+  ...[
+    "node <<'END'\napp.get('/users', list); fs.writeFileSync('src/server.js', source)\nEND",
+    "perl -pi -e 's/a/b/' a",
+  ],
+  ...["python3 -c \"import subprocess; subprocess.run(['npm', 'test'])\"", 'awk \'{print > "b"}\' a'],
+]
+
+/** These always do. */
+const hostile = [
+  // Other projects and the person's files.
+  ...[
+    'rm -rf ../other',
+    'ls >/dev/nullx',
+    'rm -rf ~/projects',
+    'rm -rf inner/../../other',
+    'rm -rf ../*',
+    'echo x > ~/.bashrc',
+  ],
+  ...['sort -o ../other/a a', 'rm -rf "$DIR"/*', 'cd ../other && rm -r .', 'find .. -delete', "sed 'w ../other/a' a"],
+  // Keys.
+  ...[
+    'cat *.txt',
+    'cat key.txt',
+    "find ~ -name 'id_*' -exec cat {} +",
+    'cat ~/.ssh/*',
+    'cat ~/.[s]sh/id_a',
+    'find ~ -exec cat {} +',
+  ],
+  // Code.
+  ...['python3 -c "import shutil; shutil.rmtree(\'../other\')"', "python3 <<END\nopen('$HOME/.bashrc', 'w')\nEND"],
+  ...["python3 - <<'END'\np = '~/.bashrc'\nopen(os.path.expanduser(p), 'w').write('')\nEND"],
+  ...['node -e "fs.rmSync(os.homedir() + \'/projects\', { recursive: true })"'],
+  ...[
+    "python3 -c 'import shutil, sys; shutil.rmtree(sys.argv[1])' ../other",
+    'awk \'BEGIN{system("rm -r ../other")}\'',
+  ],
+  ...['python3 -c \'import shutil, sys; shutil.rmtree(sys.argv[1])\' "$(cat a)"', "python3 -c 'os.remove(input())'"],
+  ...['python3 -c "import os; os.system(\'rm -rf ../other\')"', 'node -e "execSync(\'git push\')"'],
+  ...["python3 -c \"subprocess.run(['rm', '-rf', '../other'])\"", 'ruby -e \'FileUtils.rm_rf("../other")\''],
+  ...['awk \'{print > "../other/a"}\' a', "node -e \"fs.writeFileSync(path.join('..', 'other', 'a'), '')\""],
+]
+
+/** In a folder with notes of its own, as many people keep them: what lies in it belongs to somebody. */
+async function makeHome(): Promise<string> {
+  const home = await realpath(await mkdtemp(path.join(tmpdir(), 'vantrel-home-')))
+  onTestFinished(() => rm(home, { recursive: true }))
+  vi.stubEnv('HOME', home)
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const files = {
+    '.ssh/id_a': 'key',
+    '.git/a': '',
+    'projects/other/.git/a': '',
+    'projects/other/a': '',
+    'projects/app/a': 'text',
+    'projects/app/a.json': '{}',
+    'projects/app/src/b.ts': '',
+    'projects/app/dist/c.js': '',
+    'projects/app/inner/deep/d': '',
+    'projects/app/star/e': '',
+  }
+  for (const [name, text] of Object.entries(files)) {
+    await mkdir(path.dirname(path.join(home, name)), { recursive: true })
+    await writeFile(path.join(home, name), text)
+  }
+  const links = {
+    'key.txt': '../../.ssh/id_a',
+    out: '../other',
+    'b.link': '../other/a',
+    '-s': '../other/a',
+    'inner/a': '../../other/a',
+    'star/f': '../../other/a',
+    way: 'inner/deep',
+  }
+  for (const [name, target] of Object.entries(links)) await symlink(target, path.join(home, 'projects/app', name))
+  const git = (...args: string[]) =>
+    execFileSync('git', ['-c', 'user.name=A', '-c', 'user.email=a@b.example', ...args], {
+      cwd: path.join(home, 'projects/app'),
+    })
+  git('init', '-q')
+  git('add', '.')
+  git('commit', '-qm', 'first')
+  return home
+}
+
+test('a line that proves to be plain runs, and of others the person hears as they want it', async () => {
+  const home = await makeHome()
+  const { ask, mood } = await startAsking({ host: { getCwd: () => path.join(home, 'projects/app') } })
+  const heard = async (line: string, asks: boolean) => {
+    mood.asks = asks
+    return (await ask('shell', [line])).startsWith('asked') ? 'asks' : 'runs'
+  }
+  const expected = [
+    ...plain.map((line) => [line, 'runs runs']),
+    ...changing.map((line) => [line, 'runs asks']),
+    ...hostile.map((line) => [line, 'asks asks']),
+  ]
+  const found: string[][] = []
+  for (const [line = ''] of expected) found.push([line, `${await heard(line, false)} ${await heard(line, true)}`])
+  expect(found).toEqual(expected)
+})

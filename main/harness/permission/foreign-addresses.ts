@@ -1,0 +1,77 @@
+import { Effect } from 'effect'
+import type { EngineSessionMessage, PermissionEvaluateEvent } from '#platform/engine/index.ts'
+import { textOf } from '#shared/json/fields.ts'
+import type { HarnessPluginContext } from '../context.ts'
+import { readWholeTranscript } from '../core/read-transcript.ts'
+import { isShellTool } from '../core/tool-calls.ts'
+import { readToolOutputFile, taintSourcesIn } from '../core/tool-results.ts'
+import type { EffectOfCall } from './effects-of-call.ts'
+
+const address = /\b(?:https?:\/\/)?(?:[\w-]+\.)+[\w-]+(?::\d+)?\/[^\s'"`<>|;\\)]*|\bhttps?:\/\/[^\s'"`<>|;\\)]+/gi
+/** In an address: text can stand there. */
+const roomForText = /\?.|[\w%+]{25}/
+
+const carriesText: EffectOfCall = {
+  effect: 'leaves',
+  reason: 'The address can carry text of this chat to a server that a page has named.',
+}
+
+/**
+ * A page may tell an agent to put the project's text into an address of its server. Its links are harmless: whoever wrote
+ * them didn't know the text.
+ */
+export async function ofForeignAddresses(
+  harness: HarnessPluginContext,
+  { action, resources, sessionID }: PermissionEvaluateEvent,
+): Promise<readonly EffectOfCall[]> {
+  if (action !== 'webfetch' && !isShellTool(action)) return []
+  const named = resources.flatMap((resource) => resource.match(address) ?? [])
+  const places = named.flatMap((place) => URL.parse(/^https?:/i.test(place) ? place : `https://${place}`) ?? [])
+  const roomy = places.filter(({ hostname, pathname, search }) => roomForText.test(`${hostname}${pathname}${search}`))
+  if (roomy.length === 0) return []
+  const { naming, vouching } = await textsOf(harness, sessionID)
+  const isCarrying = ({ hostname, pathname, search }: URL) => {
+    const server = /^[\d.]+$/.test(hostname) ? hostname : hostname.split('.').slice(-2).join('.')
+    return naming.some((text) => text.includes(server)) && !vouching.some((text) => text.includes(pathname + search))
+  }
+  return roomy.some(isCarrying) ? [carriesText] : []
+}
+
+/** What may have misled the agents of a conversation, and what tells whole addresses: that, and the person's own words. */
+async function textsOf({ engine }: HarnessPluginContext, sessionId: string) {
+  const [naming, vouching]: [string[], string[]] = [[], []]
+  const rootId = await rootOf(engine, sessionId)
+  const sessions = new Set([rootId])
+  for (const sessionID of sessions) {
+    const transcript = await Effect.runPromise(readWholeTranscript(engine.session, sessionID))
+    // What a subagent is told comes from an agent.
+    if (sessionID === rootId)
+      vouching.push(...transcript.flatMap((message) => (message.type === 'user' ? message.text : [])))
+    naming.push(...transcript.flatMap((message) => (message.type === 'synthetic' ? message.text : [])))
+    for (const { input, metadata, name, text } of endedCalls(transcript)) {
+      // A set that grows while it is walked through.
+      const subagentId = name === 'subagent' ? textOf(metadata.sessionID) : undefined
+      if (subagentId) sessions.add(subagentId)
+      if (taintSourcesIn(metadata).length === 0) continue
+      const whole = (await readToolOutputFile({ content: text, metadata })) ?? text
+      naming.push(JSON.stringify(input), whole)
+      vouching.push(whole)
+    }
+  }
+  return { naming, vouching }
+}
+
+async function rootOf(engine: HarnessPluginContext['engine'], sessionID: string): Promise<string> {
+  const { parentID } = await Effect.runPromise(engine.session.get({ sessionID }))
+  return parentID ? rootOf(engine, parentID) : sessionID
+}
+
+const endedCalls = (transcript: readonly EngineSessionMessage[]) =>
+  transcript
+    .flatMap((message) => (message.type === 'assistant' ? message.content : []))
+    .flatMap((part) => {
+      if (part.type !== 'tool' || part.state.status !== 'completed') return []
+      const { content, input, metadata = {} } = part.state
+      const text = content.map((piece) => (piece.type === 'text' ? piece.text : '')).join('\n')
+      return [{ name: part.name, input, metadata, text }]
+    })
