@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type Driver, driver, type LaunchedApp } from '#platform/shell/testing.ts'
+import type { ShellWindow } from '#platform/shell/types.ts'
 import { type ChatModelPeer, startChatModelPeer } from '#test/peers/chat-model.ts'
 import { launchProgram } from './program.ts'
 
@@ -8,9 +9,11 @@ const byId = (testId: string) => `[data-testid="${testId}"]`
 let model: ChatModelPeer
 let app: LaunchedApp
 let page: Driver
-const goOn = Promise.withResolvers<void>()
+const [goOn, tellOn] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
 beforeAll(async () => {
-  model = await startChatModelPeer({ answers: [['One, ', { until: goOn.promise }, 'two.'], ['Later.']] })
+  const story = ['A long ', { until: tellOn.promise }, 'story.']
+  const answers = [['One, ', { until: goOn.promise }, 'two.'], ['Later.'], story, ['The first.'], ['The second.']]
+  model = await startChatModelPeer({ answers })
   app = await launchProgram({ env: { VX_QUORLIX_QWEN4_URL: model.url.replace(/\/v1$/, '') } })
   page = driver((await app.firstWindow()).page)
 })
@@ -42,4 +45,43 @@ test('a refused prompt stays, and a follow-up can be edited until its turn has c
   goOn.resolve()
   await page.waitFor(byId('app-thread'), 'Later.')
   expect((await model.request(2)).body.messages.at(-1).content).toBe('Then this and that')
+})
+
+test('what is written stays in its chat when the window is closed, and what waits goes out from another', async () => {
+  const first = await app.firstWindow()
+  const opened = new Promise<ShellWindow>((resolve) => app.windows.on('created', resolve))
+  await first.page.run('VantrelDesktop.window.openNewWindow()')
+  const second = (await opened).page
+  const other = driver(second)
+  await other.waitFor(byId('app-thread'), 'Later.')
+
+  await page.type('Half a thought')
+  await page.click(byId('app-new-chat'))
+  await page.waitFor('h1', 'New chat')
+  await page.type('Tell me a story')
+  await page.waitFor(`${byId('app-submit')}:enabled`)
+  await page.press('Enter')
+  await page.waitFor(byId('app-thread'), 'A long')
+  for (const words of ['Another', 'And one more']) {
+    await page.type(words)
+    await page.press('Control+Enter')
+    await page.waitFor(`${byId('app-composer-bar')}:has(${byId('queued-run-item')})`, words)
+  }
+  first.close()
+  await expect.poll(() => app.windows.all().length).toBe(1)
+  // Its locks go a moment later.
+  await new Promise((resolve) => setTimeout(resolve, 1000))
+  await other.click(byId('app-new-chat'))
+  await other.waitFor('h1', 'New chat')
+  tellOn.resolve()
+  expect((await model.request(5)).body.messages.at(-1).content).toBe('And one more')
+
+  const open = (title: string) =>
+    second.run(`[...document.querySelectorAll('[data-testid^=app-sidebar-conv-][data-testid$=-hit]')]
+      .find((row) => row.innerText.includes('${title}')).click()`)
+  await open('Tell me')
+  await other.waitFor(byId('app-thread'), 'The second.')
+  expect((await other.text(byId('app-thread'))).match(/story\.|Another|The first|And one|The second/g)).toHaveLength(5)
+  await open('Count')
+  await other.waitFor(byId('app-input'), 'Half a thought')
 })

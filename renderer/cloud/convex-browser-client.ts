@@ -11,6 +11,7 @@ import type { RealtimeClient } from './realtime-client.ts'
 /** A token that ends sooner isn't used any more. */
 const TOKEN_MARGIN_MS = 60_000
 const TOKEN_WITHIN_MS = 15_000
+const NEW_TOKEN_GOOD_FOR_MS = 300_000
 
 /** The page's access to the realtime backend, in the name of whoever is signed in. */
 export class ConvexBrowserClient extends Context.Service<ConvexBrowserClient, ConvexAccess>()(
@@ -50,7 +51,7 @@ export class ConvexAccess {
     const epoch = this.#epoch
     const answer = await askForToken(forceRefreshToken)
     if (epoch !== this.#epoch || answer.kind === 'fallback') return null
-    this.#token = answer.kind === 'token' ? answer.token : null
+    this.#token = answer.kind === 'token' ? inTimeOfHere(answer.token) : null
     return this.#token
   }
 
@@ -103,6 +104,12 @@ export class ConvexAccess {
   }
 }
 
+/** By a clock that is ahead, each new token would be an old one. */
+const inTimeOfHere = (token: SyncToken): SyncToken => ({
+  ...token,
+  expiresAtMs: Math.max(token.expiresAtMs, Date.now() + NEW_TOKEN_GOOD_FOR_MS),
+})
+
 /** Where the backend is that a token is good for. */
 export const backendOf = ({ convexUrl }: SyncToken): string =>
   convexUrl ?? getDesktopInitMeta()?.convexUrl ?? REALTIME_ORIGIN
@@ -125,7 +132,7 @@ async function askOwnOrigin(): Promise<SyncTokenResult> {
     })
     if (status === 401 || status === 403) return { kind: 'signed_out' }
     const token = decodeSyncToken(json())
-    return token && token.expiresAtMs > Date.now() ? { kind: 'token', token } : { kind: 'fallback' }
+    return token && token.expiresAtMs > 0 ? { kind: 'token', token } : { kind: 'fallback' }
   } catch {
     return { kind: 'fallback' }
   }

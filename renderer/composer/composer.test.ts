@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { update } from '#platform/page/testing.ts'
 import type { ContextChip } from '#shared/contracts/composer-payload.ts'
+import { nothingWritten } from '../session/drafts.ts'
 import { type ComposerModel, type ComposerMsg, type ComposerProps, initialComposer, Msg } from './model.ts'
 import { openPopover } from './update/popover.ts'
 import { VXComposer } from './view/composer.tsx'
@@ -45,7 +46,7 @@ test.each<[string, ComposerModel, ComposerProps]>([
   ['nothing is written', written(' '), {}],
   ['another one is on its way', written('Hi'), { submitting: true }],
   ['sending is off', written('Hi'), { sendDisabled: true }],
-  ['images are being read', written('Hi', { imagesInWork: 1 }), {}],
+  ['images are being read', written('Hi', { imagesInWork: [{ chatId: '', files: [] }] }), {}],
 ])('no prompt goes out while %s', (_, model, props) => {
   expect(tell(model, [submit], props)).toEqual({ model, events: [] })
 })
@@ -186,14 +187,20 @@ test('files are read beside each other, and a prompt waits for all of them', () 
     { run: 'vx-composer/ProcessImages' },
     { run: 'vx-composer/FocusEditor' },
   ])
-  const images = Msg.CompletedProcessImages({ chatId: '', attachments: [image], error: null })
-  const documents = Msg.CompletedProcessDocuments({ chatId: '', attachments: [], error: 'Empty.' })
+  const images = Msg.CompletedProcessImages({ attachments: [image], error: null })
+  const documents = Msg.CompletedProcessDocuments({ attachments: [], error: 'Empty.' })
+  // Whoever opens the settings meanwhile finds them when they come back.
+  expect(tell(reading.model, [Msg.Appeared()]).events).toMatchObject([
+    { run: 'vx-composer/ProcessImages', args: { files: [{ name: 'a.png' }] } },
+    { run: 'vx-composer/ProcessImages', args: { files: [{ name: 'b.png' }] } },
+    { run: 'vx-composer/ProcessDocuments' },
+  ])
   const early = tell(reading.model, [images, documents, submit])
   expect(early).toMatchObject({ model: { prompt: 'Hi', attachmentError: 'Empty.' }, events: [] })
   expect(tell(early.model, [images, submit]).events).toMatchObject([{ _tag: 'Submitted', attachments: [image, image] }])
 
   const blind = tell(written(''), [files('a.png')], { attachDisabledReason: 'Text only.' })
-  expect(blind).toMatchObject({ model: { attachmentError: 'Text only.', imagesInWork: 0 }, events: [] })
+  expect(blind).toMatchObject({ model: { attachmentError: 'Text only.', imagesInWork: [] }, events: [] })
 })
 
 test('a prompt waits for the page that is being read, and no other prompt gets it', () => {
@@ -240,25 +247,32 @@ test('other parts of the page hand over texts, images and references', () => {
   expect(tell(cited.model, [Msg.RemovedChip({ id: 'p' })]).model.attachments).toEqual([])
 })
 
-test('each conversation keeps what is being written in it', () => {
-  const go = (model: ComposerModel, chatGen: number, sessionId: string) =>
-    tell(model, [Msg.ChangedChat()], { chatGen, sessionId }).model
-  const begun = go(
-    written('For the new chat', { attachments: [image], imagesInWork: 1, chat: { gen: 0, id: '' } }),
-    1,
-    'a',
-  )
-  expect(begun).toMatchObject({ prompt: '', attachments: [] })
+test('the page tells what is written in the conversation that is shown, and what was found there', () => {
+  const half = { ...nothingWritten, prompt: 'Half', attachments: [image] }
+  const go = (model: ComposerModel, props: ComposerProps) => tell(model, [Msg.ChangedChat()], props)
+  const imagesInWork = [{ chatId: '', files: [] }]
+  const begun = go(written('For the new chat', { imagesInWork }), { chatGen: 1, sessionId: 'a', begun: half })
+  expect(begun.model).toMatchObject(half)
 
   // It was being read when the person left.
-  const late = tell(begun, [
-    Msg.CompletedProcessImages({ chatId: '', attachments: [{ ...image, id: 'j' }], error: null }),
-  ])
-  expect(late.model.attachments).toEqual([])
-  const back = go({ ...late.model, prompt: 'For a' }, 2, '')
-  expect(back).toMatchObject({ prompt: 'For the new chat', attachments: [{ id: 'i' }, { id: 'j' }] })
-  expect(go(back, 3, 'a').prompt).toBe('For a')
+  const read = Msg.CompletedProcessImages({ attachments: [{ ...image, id: 'j' }], error: null })
+  expect(tell(begun.model, [read])).toMatchObject({
+    model: half,
+    events: [{ _tag: 'ReadForOther', sessionId: '', attachments: [{ id: 'j' }] }],
+  })
 
-  // Its first prompt has made it a conversation.
-  expect(go(back, 2, 'b').prompt).toBe('For the new chat')
+  const typed = { ...begun.model, prompt: 'a thought' }
+  const found = { chatGen: 1, sessionId: 'a', found: { ...half, prompt: 'First' } }
+  const joined = go(typed, found).model
+  expect(joined).toMatchObject({ prompt: 'First\n\na thought', attachments: [image] })
+  expect(go(joined, found).model.prompt).toBe(joined.prompt)
+})
+
+test('the page hears of a prompt that is sent before it hears of the empty draft, and of a cleared one first', () => {
+  const toldBy = (prompt: string) =>
+    update(VXComposer, written(prompt), submit, {}).asked.map((asked) => ('event' in asked ? asked.event : asked))
+  expect([toldBy('Hi'), toldBy('/clear')]).toMatchObject([
+    [{ _tag: 'Submitted' }, { _tag: 'ChangedDraft' }],
+    [{ _tag: 'ChangedDraft' }, { _tag: 'ExecutedSlashCommand' }],
+  ])
 })

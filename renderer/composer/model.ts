@@ -7,6 +7,7 @@ import type {
   QueuedTurn,
 } from '#shared/contracts/composer-payload.ts'
 import type { DiffReviewComment } from '../session/diff-comments.ts'
+import { type Draft, nothingWritten, type OpenDraft } from '../session/drafts.ts'
 import type { EditorMessages } from './editor/handle.ts'
 import type { ChosenModel, Effort } from './models/chosen-model.ts'
 import type { ModelSources } from './models/model-option.ts'
@@ -22,8 +23,10 @@ export interface ComposerProps extends Omit<SuggestionSources, 'models'>, ModelS
   readonly chatGen?: number
   /** Whose drafts these are: they outlive the composer under this key. */
   readonly draftKey?: string
-  /** What was begun in the conversation before the page was loaded. */
-  readonly begun?: string
+  /** What is being written in the conversation that is shown now. */
+  readonly begun?: OpenDraft
+  /** What was written there before and comes only now: it goes in front. `ChangedDraft` says when it is there. */
+  readonly found?: OpenDraft | null
   /** `rich` when left out. */
   readonly editorEngine?: 'rich' | 'textarea'
   readonly autoFocus?: boolean
@@ -102,40 +105,23 @@ export interface PromptHistoryEntry {
   readonly chips: readonly ContextChip[]
 }
 
-/** All that a prompt consists of while it is written. */
-export interface ComposerDraftSnapshot {
-  readonly prompt: string
-  readonly chips: readonly ContextChip[]
-  /** At most four. */
-  readonly attachments: readonly ImageAttachment[]
-  /** At most `MOST_FILES`. */
-  readonly fileAttachments: readonly FileAttachment[]
-}
-
-export const MOST_FILES = 20
-
-/** What was begun in a conversation. */
-export type UnsentPrompt = Pick<ComposerModel, keyof ComposerDraftSnapshot | 'editing'>
-
-export interface ComposerModel extends ComposerDraftSnapshot {
+export interface ComposerModel extends OpenDraft {
   /** The conversation that the draft belongs to. */
   readonly chat: { readonly gen?: number; readonly id: string }
-  /** Of the others, by their ids; the newest last. */
-  readonly unsent: Readonly<Record<string, UnsentPrompt>>
   /** Grows whenever a handler writes the prompt, so that the editor takes it over. Typing doesn't raise it. */
   readonly promptSyncVersion: number
+  /** What was written before and came later: the last that the draft has taken in. */
+  readonly found: OpenDraft | null
   /** The last prompt that was sent, in case it is refused. */
-  readonly submitted: ComposerDraftSnapshot | null
-  /** The follow-up that is edited in place of the draft, which comes back afterwards. */
-  readonly editing: { readonly id: string; readonly sessionId?: string; readonly before: ComposerDraftSnapshot } | null
+  readonly submitted: Draft | null
   /** Where a walk through the history stands. */
   readonly historyPosition: HistoryPosition | null
   /** Where the walk goes on once this is there: the `earlierHistory` that was asked for. */
   readonly awaitedHistory: string
 
-  /** Groups of files that are still being read. */
-  readonly imagesInWork: number
-  readonly documentsInWork: number
+  /** What is still being read, the first one first. */
+  readonly imagesInWork: readonly ChosenFiles[]
+  readonly documentsInWork: readonly ChosenFiles[]
   /** The page that is being read. */
   readonly ingestingUrl: string | null
   readonly attachmentError: string | null
@@ -153,25 +139,28 @@ export interface ComposerModel extends ComposerDraftSnapshot {
   readonly dismissedSuggestionsKey: string | null
 }
 
+/** Files that were chosen together, and the conversation for which. */
+export interface ChosenFiles {
+  readonly chatId: string
+  readonly files: readonly File[]
+}
+
 export interface HistoryPosition {
   readonly entryId: string
   /** The prompt that came from there. Once it is edited, the walk is over. */
   readonly recalled: string
 }
 
-export const emptyDraft: ComposerDraftSnapshot = { prompt: '', chips: [], attachments: [], fileAttachments: [] }
-
 export const initialComposer: ComposerModel = {
-  ...emptyDraft,
+  ...nothingWritten,
   chat: { id: '' },
-  unsent: {},
   promptSyncVersion: 0,
+  found: null,
   submitted: null,
-  editing: null,
   historyPosition: null,
   awaitedHistory: '',
-  imagesInWork: 0,
-  documentsInWork: 0,
+  imagesInWork: [],
+  documentsInWork: [],
   ingestingUrl: null,
   attachmentError: null,
   pasteNotice: null,
@@ -199,7 +188,7 @@ export interface ComposerMessages
     ChatMessages {}
 
 export interface ChatMessages {
-  /** Another conversation is shown, or the shown one has got its id. */
+  /** Another conversation is shown, the shown one has got its id, or something was found that was written there. */
   ChangedChat: {}
 }
 
@@ -224,7 +213,7 @@ export interface FieldMessages
 /** Sending a prompt, and the follow-ups that wait. */
 export interface SubmitMessages extends Pick<EditorMessages, 'RequestedSubmit' | 'StartedEditingLatestQueued'> {
   /** The view around the composer didn't take the last prompt. */
-  ReturnedDraft: { draft: ComposerDraftSnapshot | null }
+  ReturnedDraft: { draft: Draft | null }
   StartedEditingQueued: { id: string }
   CancelledEditingQueued: {}
   ClickedSendQueuedNow: { id: string }
@@ -244,9 +233,10 @@ export interface SuggestionMessages
 
 /** What gets into the draft from elsewhere. */
 export interface IntakeMessages extends Pick<EditorMessages, 'ChoseFiles' | 'HandledLargePaste'> {
-  /** `chatId`: the conversation that the files were chosen for. */
-  CompletedProcessImages: { chatId: string; attachments: readonly ImageAttachment[]; error: string | null }
-  CompletedProcessDocuments: { chatId: string; attachments: readonly FileAttachment[]; error: string | null }
+  CompletedProcessImages: { attachments: readonly ImageAttachment[]; error: string | null }
+  CompletedProcessDocuments: { attachments: readonly FileAttachment[]; error: string | null }
+  /** The composer is on the page, perhaps again: what it was reading when it left is read anew. */
+  Appeared: {}
   ClickedIngestUrl: { url: string }
   CompletedIngestUrl: { url: string; chip: ContextChip | null; error: string | null }
 
@@ -270,7 +260,10 @@ export interface ComposerEvents {
     action?: FollowUpDelivery
     effort?: Effort
   }
-  ChangedDraft: { prompt: string }
+  /** `chatGen` says where it is written, `found` what it has taken in. */
+  ChangedDraft: { draft: OpenDraft; chatGen?: number; found: OpenDraft | null }
+  /** Files were being read when their conversation was left. */
+  ReadForOther: { sessionId: string } & Pick<Draft, 'attachments' | 'fileAttachments'>
   RequestedEarlierHistory: {}
   Stopped: {}
   RequestedSendQueuedNow: { id: string }

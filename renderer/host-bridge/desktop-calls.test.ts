@@ -45,11 +45,11 @@ test('calls go by the names that the desktop has for them', async () => {
   })
 })
 
-test('a token that has run out is asked for again', async () => {
+test('a token without an end is asked for again, and one that seems old by this clock is not', async () => {
   const asked: unknown[] = []
   const grants = [
-    { token: 'old', expiresAtMs: 1, accountId: 'acct_1' },
-    { token: 'new', expiresAtMs: Date.now() + 60_000, accountId: 'acct_1' },
+    { token: 'endless', expiresAtMs: 0, accountId: 'acct_1' },
+    { token: 'new', expiresAtMs: 1, accountId: 'acct_1' },
     { ok: false, message: 'Not logged in.' },
     { ok: false, message: 'Could not mint Convex sync token.' },
   ]

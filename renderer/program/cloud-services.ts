@@ -23,9 +23,9 @@ export const cloudServices: Layer.Layer<
     const live = new AccountLive(access, sync, outbox)
     const deltas = new StreamDeltaUpload((delta) => void sync.appendStreamDelta(delta))
     const cloudSync: CloudSync = {
-      loadLatestConversation(accountId, shownBefore) {
+      loadLatestConversation(accountId, places) {
         sync.enter(accountId)
-        return sync.loadLatestConversation(shownBefore)
+        return sync.loadLatestConversation(places)
       },
       loadConversationSnapshot(accountId, id) {
         sync.enter(accountId)

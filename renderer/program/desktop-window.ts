@@ -5,7 +5,7 @@ import { readEnvironmentPrefs } from '../app/model/environment-prefs.ts'
 import { initialEnvironments } from '../app/model/environments.ts'
 import { FAVORITE_MODELS_KEY, RECENT_MODELS_KEY } from '../app/model/model-choice.ts'
 import { NARROW_BELOW_PX, type PageFacts } from '../app/model/page-facts.ts'
-import { readLeftDrafts, readPlace, readQueue } from '../app/model/reload-memory.ts'
+import { readPlace } from '../app/model/place.ts'
 import { noTeamsProjects } from '../app/model/teams-projects.ts'
 import { readStoredActiveTeamId } from '../base/active-team.ts'
 import { readSidebarWidth, setSidebarWidth } from '../base/sidebar-width.ts'
@@ -61,8 +61,6 @@ export function knownAtStart(desktop: DesktopWindow | null): KnownAtStart {
     tp: { ...noTeamsProjects, rememberedTeamId: readStoredActiveTeamId() },
     env: { ...initialEnvironments, ...readEnvironmentPrefs() },
     placeBefore: readPlace(),
-    queuedFollowUps: readQueue(),
-    leftDrafts: readLeftDrafts(),
   }
   if (!desktop) {
     const { appVersion: version, channel } = readMobileInit() ?? {}

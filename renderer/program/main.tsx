@@ -3,6 +3,7 @@ import { Layer } from 'effect'
 import { mount } from '#platform/page/index.ts'
 import { appCommands } from '../app/commands/app-commands.ts'
 import { CloudWriter } from '../app/commands/cloud-writer.ts'
+import { UnsentStore } from '../app/commands/unsent.ts'
 import { installWindowFocusTracker } from '../ui/headless/window-focus.ts'
 import { cloudServices } from './cloud-services.ts'
 import { dressDocument, findDesktopWindow, readPageFacts } from './desktop-window.ts'
@@ -22,5 +23,8 @@ mount(
   popout ? vantrelPopout(popout) : VantrelApp,
   document.getElementById('app')!,
   { page: readPageFacts(desktop) },
-  Layer.provideMerge(appCommands, Layer.merge(cloudServices, popout ? CloudWriter.elsewhere : CloudWriter.layer)),
+  appCommands.pipe(
+    Layer.provideMerge(UnsentStore.layer),
+    Layer.provideMerge(Layer.merge(cloudServices, popout ? CloudWriter.elsewhere : CloudWriter.layer)),
+  ),
 )

@@ -1,9 +1,7 @@
-import type { ImageAttachment, QueuedPrompt } from '#shared/contracts/composer-payload.ts'
+import type { ImageAttachment } from '#shared/contracts/composer-payload.ts'
+import type { Draft } from './drafts.ts'
 
 /** Lets the rest of the page hand something to the composer, whichever one is on the page. */
-
-/** All that a prompt consisted of when it was sent. */
-export type SentPrompt = Pick<QueuedPrompt, 'prompt' | 'chips' | 'attachments' | 'fileAttachments'>
 
 export interface ComposerListeners {
   /** Takes a text, instead of what was typed or after it. */
@@ -13,7 +11,7 @@ export interface ComposerListeners {
   /** Takes files, to read and attach them. */
   onFiles(files: readonly File[]): void
   /** A prompt comes back, in front of what was typed since; without one, the last that was sent. */
-  onReturnedDraft(prompt: SentPrompt | null): void
+  onReturnedDraft(prompt: Draft | null): void
 }
 
 const composers = new Set<ComposerListeners>()
@@ -45,6 +43,6 @@ export function handFilesToComposer(files: readonly File[]): void {
   for (const composer of composers) composer.onFiles(files)
 }
 
-export function returnSubmittedDraft(prompt: SentPrompt | null = null): void {
+export function returnSubmittedDraft(prompt: Draft | null = null): void {
   for (const composer of composers) composer.onReturnedDraft(prompt)
 }

@@ -38,7 +38,7 @@ function stayAtEnd(element: HTMLElement) {
     if (isFollowing) element.scrollTop = element.scrollHeight
   }
   const followGrowth = () => {
-    if (performance.now() - clickedAt < OPENED_WITHIN_MS) isFollowing &&= isNearEnd()
+    if (performance.now() - clickedAt < OPENED_WITHIN_MS) isFollowing = isNearEnd()
     else follow()
   }
   const noteClick = () => {

@@ -4,6 +4,8 @@ import { isSupportedImageType } from '../base/images.ts'
 /** What the page takes for an image file, and how large images may be that go with a prompt. */
 
 export const MOST_IMAGE_FILE_BYTES = 20 * 1024 * 1024
+/** No image that goes along is longer, as base64. */
+export const MOST_IMAGE_CHARS = 524_288
 /** An image within both limits is sent as it is; a larger one is drawn anew as JPEG. */
 export const MOST_INLINE_IMAGE_CHARS = 180_000
 export const LONGEST_INLINE_IMAGE_SIDE = 1280

@@ -96,7 +96,7 @@ test('without an account a conversation of this machine is loaded: that of befor
 
   answers = {}
   const failed = await run(HydrateAppConvex({ accountId: '' }))
-  expect(failed.result).toEqual({ accountId: '', conversationId: '', messages: [] })
+  expect(failed.result).toMatchObject({ accountId: '', conversationId: '', messages: [] })
 })
 
 test('actions end with the reason when they fail, and quietly when the person changed their mind', async () => {

@@ -9,6 +9,7 @@ import { providerCommands } from './providers.ts'
 import { settingsCommands } from './settings.ts'
 import { teamCommands } from './teams.ts'
 import { turnCommands } from './turns.ts'
+import { unsentCommands } from './unsent-commands.ts'
 import { workCommands } from './work.ts'
 
 /** The work of every command of the page's program. */
@@ -23,5 +24,6 @@ export const appCommands = Layer.mergeAll(
   settingsCommands,
   teamCommands,
   turnCommands,
+  unsentCommands,
   workCommands,
 )

@@ -24,22 +24,23 @@ import {
 import { type FoundConversation, mergeConversationSummaries } from '../model/conversations.ts'
 import { joinTranscripts, withoutRetried } from '../model/join-transcripts.ts'
 import { AppMsg } from '../model/messages.ts'
-import type { Place } from '../model/reload-memory.ts'
+import type { Place } from '../model/place.ts'
 import type { ConvexHydrateResult } from '../model/results.ts'
 import { localToAppMessages, toAppMessages } from '../model/stored-messages.ts'
 import type { AppMessage } from '../model/transcript.ts'
 import { readPartlyHere } from './partly-here.ts'
-import { readUnsent } from './unsent.ts'
+import { withUnsent } from './unsent.ts'
 
 /** Stored conversations: the cloud's with an account, else those of this machine. */
 export const conversationCommands = Layer.mergeAll(
   HydrateAppConvex.layer(
-    Effect.fnUntraced(function* ({ accountId, awaitedAccountId, before: shown, wantsUnsent }) {
-      const unsent = wantsUnsent ? yield* readUnsent(accountId || awaitedAccountId || '') : undefined
-      const before = shown ?? unsent?.place ?? undefined
-      const known = yield* accountId ? resumeInCloud(accountId, before) : latestHere(before?.conversationId)
+    Effect.fnUntraced(function* ({ accountId, awaitedAccountId, before }) {
+      const lastChat = withUnsent([], (store) => store.lastChat(accountId || awaitedAccountId || ''))
+      const places = before ? Effect.succeed([before.conversationId]) : yield* Effect.cached(lastChat)
+      const known = yield* accountId ? resumeInCloud(accountId, places, before) : latestHere(places)
       const latest = awaitedAccountId ? yield* joinRemembered(awaitedAccountId, known) : known
-      return AppMsg.ConvexHydrated({ result: { accountId, ...latest, unsent } })
+      const wasHere = (yield* places).includes(latest.conversationId)
+      return AppMsg.ConvexHydrated({ result: { accountId, ...latest, wasHere } })
     }),
   ),
   LoadAppConversation.layer(({ accountId, conversationId, gen, shown = 0 }) =>
@@ -114,16 +115,16 @@ type Latest = Omit<ConvexHydrateResult, 'accountId'> & { since?: number }
 /** Without an account id, only what the cloud itself tells. */
 export const latestInCloud = Effect.fnUntraced(function* (
   accountId = '',
-  shownBefore?: string,
+  places?: readonly string[],
 ): Effect.fn.Return<Latest, never, CloudSync> {
   const cloud = yield* CloudSync
-  const latest = yield* Effect.promise(() => cloud.loadLatestConversation(accountId, shownBefore))
+  const latest = yield* Effect.promise(() => cloud.loadLatestConversation(accountId, places))
   if (!latest) return { conversationId: '', messages: [] }
   return { ...latest, messages: yield* completeTranscript(latest) }
 })
 
 /** What is said from now on belongs into the account, as does what was said before and isn't there yet. */
-const takeUpWrites = (accountId: string) =>
+export const takeUpWrites = (accountId: string) =>
   CloudSync.use((cloud) => Effect.promise(() => cloud.saveLeftWrites(accountId, lastSaidHere)))
 
 /** The cloud can't be reached: what the browser remembers of the account joins what this machine knows. */
@@ -135,7 +136,7 @@ const joinRemembered = Effect.fnUntraced(function* (accountId: string, { convers
 })
 
 /** What was said on other devices only the browser may remember. */
-const loadKnown = Effect.fnUntraced(function* (conversationId: string, wanted: number) {
+export const loadKnown = Effect.fnUntraced(function* (conversationId: string, wanted: number) {
   const here = yield* loadHere(conversationId, wanted)
   return here?.messages.length === 0 && !here.canPutBack ? ((yield* loadFromCloud(conversationId)) ?? here) : here
 })
@@ -143,11 +144,12 @@ const loadKnown = Effect.fnUntraced(function* (conversationId: string, wanted: n
 /** Of the reply that this window waited for, the cloud may have no more than the beginning. The host has it. */
 const resumeInCloud = Effect.fnUntraced(function* (
   accountId: string,
+  asked: Effect.Effect<readonly string[]>,
   before?: Place,
 ): Effect.fn.Return<Latest, never, CloudSync> {
-  yield* takeUpWrites(accountId)
-  const told = yield* latestInCloud(accountId, before?.conversationId)
-  const latest = told.conversations ? olderHere(told) : yield* latestHere(before?.conversationId)
+  const [places] = yield* Effect.all([asked, takeUpWrites(accountId)], { concurrency: 'unbounded' })
+  const told = yield* latestInCloud(accountId, places)
+  const latest = told.conversations ? olderHere(told) : yield* latestHere(asked)
   if (!before?.turnId || latest.conversationId !== before.conversationId) return latest
   const known = latest.messages.find(({ id }) => id === replyIdOf(before.turnId))
   if (known && !known.streaming) return latest
@@ -182,10 +184,12 @@ export const completeTranscript = Effect.fnUntraced(function* ({
 })
 
 /** The list, and the end of the newest conversation. */
-export const latestHere = Effect.fnUntraced(function* (shownBefore?: string): Effect.fn.Return<Latest> {
-  const page = yield* listHere()
+export const latestHere = Effect.fnUntraced(function* (
+  asked: Effect.Effect<readonly string[]> = Effect.succeed([]),
+): Effect.fn.Return<Latest> {
+  const [page, places] = yield* Effect.all([listHere(), asked], { concurrency: 'unbounded' })
   if (!page) return { conversationId: '', messages: [] }
-  const conversationId = conversationToOpen(page.conversations, shownBefore)
+  const conversationId = conversationToOpen(page.conversations, places)
   const loaded = conversationId ? yield* loadHere(conversationId, 0) : null
   return { ...page, conversationId, messages: [], ...loaded }
 })

@@ -26,8 +26,12 @@ export const pastTurnCommands = Layer.mergeAll(
     ),
   ),
   ForkHere.layer(
-    Effect.fnUntraced(function* ({ conversationId: sessionId, forkId, title }) {
-      const { ok, error } = yield* askHost('ideForkSession', { conversationId: forkId, originalId: sessionId })
+    Effect.fnUntraced(function* ({ conversationId: sessionId, forkId, title, promptsBelow }) {
+      const { ok, error } = yield* askHost('ideForkSession', {
+        conversationId: forkId,
+        originalId: sessionId,
+        promptsBelow,
+      })
       if (!ok) return AppMsg.SettledForkFromTurn({ sessionId, ...notForked, error: trimmedTextOf(error) ?? null })
       // Both begin with the same prompt, which would name them alike.
       yield* askHost('ideUpdateLocalConversation', { id: forkId, title })

@@ -11,8 +11,8 @@ import type { VoiceCall } from './messages/voice.ts'
 import type { AppMsg } from './messages.ts'
 import { initialModelChoice, type ModelChoiceFields } from './model-choice.ts'
 import type { PageFacts } from './page-facts.ts'
+import type { Place } from './place.ts'
 import { initialProviders, type ProviderFields } from './providers.ts'
-import type { Place } from './reload-memory.ts'
 import { noRequests, type RequestFields } from './requests.ts'
 import { noTeamsProjects, type TeamsProjectsState } from './teams-projects.ts'
 import { emptyTranscript, type TranscriptFields } from './transcript.ts'
@@ -31,8 +31,6 @@ export interface AppModel
     ChatInfoFields {
   /** Where the person was when the page was loaded again, until that is shown. */
   placeBefore: Place | null
-  /** The window has what was typed before the program ended, so it may be replaced. */
-  hasUnsent: boolean
   activeView: 'chat' | 'swarm' | 'mesh'
   voiceCall: VoiceCall
   settingsOpen: boolean
@@ -88,8 +86,6 @@ export type KnownAtStart = Partial<
     | 'tp'
     | 'env'
     | 'placeBefore'
-    | 'queuedFollowUps'
-    | 'leftDrafts'
   >
 >
 
@@ -107,8 +103,8 @@ export function initAppModel(page: PageFacts, known: KnownAtStart = {}): AppMode
     ...initialChatInfo,
     sidebarOpen: wide,
     chatInfoOpen: wide,
+    closedByWidth: wide ? [] : ['sidebar', 'chat info'],
     placeBefore: null,
-    hasUnsent: false,
     activeView: 'chat',
     voiceCall: 'none',
     settingsOpen: false,

@@ -1,3 +1,4 @@
+import { derive } from '#platform/page/index.ts'
 import type {
   ContextChip,
   FileAttachment,
@@ -5,10 +6,10 @@ import type {
   ImageAttachment,
 } from '#shared/contracts/composer-payload.ts'
 import type { TBenchTaskSummary } from '#shared/contracts/tbench.ts'
+import { nothingWritten, type OpenDraft } from '../../session/drafts.ts'
 
 /** A prompt that waits for the end of the running turn. */
 export interface QueuedFollowUp {
-  /** `q-` and a UUID. */
   id: string
   /** Where it was written; empty for a chat that had no id yet. */
   conversationId: string
@@ -19,15 +20,25 @@ export interface QueuedFollowUp {
   createdAtMs: number
 }
 
-export type LeftDrafts = Readonly<Record<string, string>>
+/** A prompt that the agent may not have got yet. */
+export interface SentPrompt extends QueuedFollowUp {
+  /** The conversation, when it is its first one. */
+  begins?: string
+}
 
-/** What the next prompt consists of. The rich composer holds its own text and images. */
-export interface ComposerFields {
+/** What the next prompt consists of, as the composer has told. */
+export interface ComposerFields extends Omit<OpenDraft, 'prompt'> {
   draft: string
-  /** What was begun in other conversations, by their ids; that of a new one has none. */
-  leftDrafts: LeftDrafts
-  /** At most four. */
-  attachments: readonly ImageAttachment[]
+  /** Under which the draft is kept. Null until something is written. */
+  draftRecord: { id: string; createdAtMs: number } | null
+  /** What was written here before. The composer doesn't have it yet. */
+  found: OpenDraft | null
+  /**
+   * How far that has been looked for: nobody knows yet which conversation opens first, it is being looked for, only its files
+   * are missing, or all is here.
+   */
+  unsent: 'unasked' | 'wanted' | 'lacks files' | 'here'
+  sentPrompts: readonly SentPrompt[]
   processingImages: boolean
   /** Why images or a prompt were refused. */
   attachmentError: string | null
@@ -42,10 +53,21 @@ export interface ComposerFields {
   tbenchTasks: readonly TBenchTaskSummary[]
 }
 
-export const initialComposer: Readonly<ComposerFields> = {
+/** Of a conversation in which nothing is written. */
+export const noDraft = {
   draft: '',
-  leftDrafts: {},
-  attachments: [],
+  chips: nothingWritten.chips,
+  attachments: nothingWritten.attachments,
+  fileAttachments: nothingWritten.fileAttachments,
+  editing: null,
+  draftRecord: null,
+  found: null,
+}
+
+export const initialComposer: Readonly<ComposerFields> = {
+  ...noDraft,
+  unsent: 'unasked',
+  sentPrompts: [],
   processingImages: false,
   attachmentError: null,
   attachmentGen: 0,
@@ -54,3 +76,17 @@ export const initialComposer: Readonly<ComposerFields> = {
   queuedFollowUps: [],
   tbenchTasks: [],
 }
+
+/** As the composer has it. */
+export const draftIn = ({ draft, chips, attachments, fileAttachments, editing }: ComposerFields): OpenDraft =>
+  makeDraft(draft, chips, attachments, fileAttachments, editing)
+
+const makeDraft = derive(
+  (
+    prompt: string,
+    chips: OpenDraft['chips'],
+    attachments: OpenDraft['attachments'],
+    fileAttachments: OpenDraft['fileAttachments'],
+    editing: OpenDraft['editing'],
+  ): OpenDraft => ({ prompt, chips, attachments, fileAttachments, editing }),
+)

@@ -27,6 +27,8 @@ export interface SidebarFields {
   recentCollapsed: boolean
   /** How many of the older conversations are listed too. */
   olderConversationsRevealed: number
+  /** What a narrow window has closed, and not the person: it opens again when there is room. */
+  closedByWidth: readonly ('sidebar' | 'chat info')[]
   /** Only the conversation is shown. */
   focusMode: boolean
   preFocusSidebarOpen: boolean
@@ -45,6 +47,7 @@ export const initialSidebar: Readonly<SidebarFields> = {
   renameConversationDraft: '',
   recentCollapsed: false,
   olderConversationsRevealed: 0,
+  closedByWidth: [],
   focusMode: false,
   preFocusSidebarOpen: true,
 }

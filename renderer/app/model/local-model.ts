@@ -29,6 +29,16 @@ export function localVariantInQuestion(
   }
 }
 
+/** Where the person has, or had, a server of their own for the model. When it is away, that is what they should hear of. */
+export const ownServerOf = ({ qwen4 }: LocalModelSnapshot, variant: LocalModelVariantView | undefined) =>
+  variant && isOfQwen4(variant) ? qwen4?.server.baseUrl : null
+
+/** The model that is chosen needs a server of the person's own, and that doesn't answer. */
+export function lacksOwnServer(snapshot: LocalModelSnapshot | null, selectedModel: string): boolean {
+  const { installed, server, variant } = localVariantInQuestion(snapshot, selectedModel)
+  return snapshot !== null && !installed && server !== 'ready' && Boolean(ownServerOf(snapshot, variant))
+}
+
 /** The variant of Zuzurav 2 Mini that is chosen, or the first. */
 export function activeZuzuravVariant(snapshot: LocalModelSnapshot): LocalModelVariantView | undefined {
   const variants = snapshot.variants.filter((variant) => !isOfQwen4(variant))

@@ -14,6 +14,7 @@ import type { SettingsMessages } from './messages/settings.ts'
 import type { SidebarMessages } from './messages/sidebar.ts'
 import type { SwarmMessages } from './messages/swarm.ts'
 import type { TeamMessages } from './messages/teams.ts'
+import type { UnsentMessages } from './messages/unsent.ts'
 import type { VizMessages } from './messages/viz.ts'
 import type { VoiceMessages } from './messages/voice.ts'
 import type { WorkMessages } from './messages/work.ts'
@@ -36,6 +37,7 @@ export interface AppMessages
     ProjectMessages,
     EnvironmentMessages,
     SwarmMessages,
+    UnsentMessages,
     MeshMessages,
     VoiceMessages,
     VizMessages,

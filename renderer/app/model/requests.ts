@@ -28,4 +28,4 @@ export const requestsIn = <Request extends { readonly conversationId?: string }>
   conversationId: string,
   requests: readonly Request[],
 ): readonly Request[] =>
-  requests.filter((request) => !conversationId || !request.conversationId || request.conversationId === conversationId)
+  requests.filter((request) => !request.conversationId || request.conversationId === conversationId)

@@ -1,7 +1,5 @@
 import type { LocalConversationPlace } from '#shared/ipc/calls/conversations.ts'
 import type { ConversationSummary } from '../../cloud/sync/conversation-summaries.ts'
-import type { LeftDrafts, QueuedFollowUp } from './composer-fields.ts'
-import type { Place } from './reload-memory.ts'
 import type { AppMessage } from './transcript.ts'
 
 /** What sign-in and the loading of conversations answer. */
@@ -33,8 +31,8 @@ export interface ConvexHydrateResult {
   listedUntil?: LocalConversationPlace
   /** The turn that this window began before it was loaded again. The last message is its reply, as the host has it. */
   resumedTurnId?: string
-  /** What was typed before the program ended, and where. */
-  unsent?: { place: Place | null; queue: readonly QueuedFollowUp[]; leftDrafts: LeftDrafts }
+  /** The person was there before the page was loaded, or has written there last. */
+  wasHere?: boolean
 }
 
 export interface ConversationLoadResult {

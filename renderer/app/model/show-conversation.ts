@@ -5,6 +5,7 @@ import { removeBackgroundThread, snapshotBackgroundThread } from './background-t
 import { collectChildSessionIds } from './child-sessions.ts'
 import { LoadAppConversation, SetAppConversation } from './commands/conversations.ts'
 import { FocusComposer, FollowThread } from './commands/page.ts'
+import { noDraft } from './composer-fields.ts'
 import type { PageFacts } from './page-facts.ts'
 import { noWork } from './work.ts'
 
@@ -32,7 +33,6 @@ export function showConversation(model: AppModel, { id, projectId }: Conversatio
   const knownChildIds = collectChildSessionIds(thread?.messages ?? [])
 
   const shown = set(showChat(leaveConversation(model), page), {
-    ...changeDraft(model, id),
     conversationId: id,
     chatGen: model.chatGen + 1,
     activeTurnId: thread?.activeTurnId ?? '',
@@ -59,16 +59,6 @@ export function showConversation(model: AppModel, { id, projectId }: Conversatio
   ]
 }
 
-/** So many conversations keep what was begun in them. */
-const MOST_LEFT_DRAFTS = 50
-
-/** Each conversation keeps what was begun in it, a new one too. */
-function changeDraft({ conversationId, draft: left, leftDrafts }: AppModel, id: string) {
-  const { [id]: draft = '', ...others } = { ...leftDrafts, [conversationId]: left }
-  const begun = Object.entries(others).filter(([, text]) => text.trim())
-  return { draft, leftDrafts: Object.fromEntries(begun.slice(-MOST_LEFT_DRAFTS)) }
-}
-
 /** Brings the chat to the front. Where there is room for one column only, the sidebar makes way. */
 export const showChat = (model: AppModel, page: PageFacts): AppModel =>
   set(model, { settingsOpen: false, activeView: 'chat', sidebarOpen: model.sidebarOpen && !page.narrow() })
@@ -76,7 +66,7 @@ export const showChat = (model: AppModel, page: PageFacts): AppModel =>
 /** Nothing stands in its place. */
 export const isChatShown = ({ activeView, settingsOpen }: AppModel): boolean => activeView === 'chat' && !settingsOpen
 
-/** Without what belongs to the shown conversation besides its transcript. */
+/** Without what belongs to the shown conversation besides its transcript. What is written in it stays there. */
 function leaveConversation(model: AppModel): AppModel {
   const { subagentClockMs } = model
   const showedWork = model.rightPaneMode === 'subagent' || model.rightPaneMode === 'jobs'
@@ -86,7 +76,8 @@ function leaveConversation(model: AppModel): AppModel {
     rightPaneMode: showedWork ? 'closed' : model.rightPaneMode,
     chatInfoPreview: null,
     sessionModelExplicitlyChanged: false,
-    attachments: [],
+    ...noDraft,
+    unsent: 'wanted',
     processingImages: false,
     attachmentError: null,
     attachmentGen: model.attachmentGen + 1,

@@ -1,8 +1,10 @@
-import { every } from '#platform/page/index.ts'
+import { every, onWindow } from '#platform/page/index.ts'
 import type { AppModel } from '../model/app-model.ts'
 import type { AppShape } from '../model/app-shape.ts'
+import { lacksOwnServer } from '../model/local-model.ts'
 import { AppMsg } from '../model/messages.ts'
 import { canShowQwen4Viz } from '../model/shown-viz.ts'
+import { ownersIn, unsentIn } from '../model/unsent.ts'
 import { isOwnTurn } from '../update/events/turn.ts'
 import { changedFiles } from './changed-files.ts'
 import { accountLive, conversationLive, projectsLive, teamDetailsLive, workspaceLive } from './cloud-live.ts'
@@ -12,16 +14,10 @@ import { focusOnReturn } from './focus-on-return.ts'
 import { hostEvents } from './host-events.ts'
 import { imageEvents } from './image-events.ts'
 import { prewarmOnFocus } from './prewarm-on-focus.ts'
-import {
-  leftDraftsMemory,
-  placeMemory,
-  queueMemory,
-  unsentDraft,
-  unsentLeftDrafts,
-  unsentQueue,
-} from './reload-memory.ts'
 import { qwen4VizKeys, shortcutKeys } from './shortcuts.ts'
+import { placeMemory, unsentKept, unsentWanted } from './unsent.ts'
 import { webWorkspace } from './web-workspace.ts'
+import { windowTitle } from './window-title.ts'
 import { windowWidth } from './window-width.ts'
 import { workspaceEvents } from './workspace-events.ts'
 
@@ -34,11 +30,16 @@ export function appSubscriptions(model: AppModel, { page }: AppShape['props']) {
   const isAtWork = [...model.subagents, ...jobs].some(isRunning)
   const watchedJob = model.chatInfoOpen ? jobs.find((job) => job.id === activeJobId && isRunning(job)) : undefined
   const accountId = model.authState === 'signed_in' ? authAccountId : ''
+  const chat = `${model.accountGen}.${model.chatGen}`
   const hostsOf = model.env.localPairedOrigin ?? accountId
   return [
     hostEvents(),
     page.desktop ? workspaceEvents() : !streaming && webWorkspace({ conversationId, messages }),
     focusOnReturn(),
+    windowTitle(model),
+    // Perhaps somebody has just started it in a terminal.
+    lacksOwnServer(model.localModel, model.selectedModel) &&
+      onWindow('focus', () => AppMsg.LocalModelClickedReprobeHardware(), { key: 'own server' }),
     page.desktop && conversationInFront({ conversationId }),
     prewarmOnFocus(),
     shortcutKeys,
@@ -47,9 +48,9 @@ export function appSubscriptions(model: AppModel, { page }: AppShape['props']) {
     windowWidth(),
     // Until then the page isn't where it was.
     !model.placeBefore && placeMemory(placeOf(model)),
-    queueMemory({ queue: model.queuedFollowUps }),
-    leftDraftsMemory({ drafts: model.leftDrafts }),
-    ...(model.hasUnsent ? unsentSubscriptions(model) : []),
+    unsentKept({ chat, unsent: unsentIn(model) }),
+    (model.unsent === 'wanted' || model.unsent === 'lacks files') &&
+      unsentWanted({ chat, owners: ownersIn(model), conversationId }).as(AppMsg.FoundUnsent),
     isAtWork && every('vantrel/AppSubagentClock', CLOCK_MS, () => AppMsg.SubagentClockTick({ now: Date.now() })),
     watchedJob &&
       every(`vantrel/AppJobPoll:${watchedJob.id}`, JOB_POLL_MS, () => AppMsg.JobPollTick({ jobId: watchedJob.id })),
@@ -59,19 +60,10 @@ export function appSubscriptions(model: AppModel, { page }: AppShape['props']) {
   ]
 }
 
-function unsentSubscriptions(model: AppModel) {
-  const { authAccountId, awaitedAccountId, conversationId, draft, hydratedAccountId, leftDrafts } = model
-  const owner = { accountId: authAccountId || awaitedAccountId, lastAccountId: hydratedAccountId }
-  return [
-    unsentDraft({ owner, conversationId, draft }),
-    unsentLeftDrafts({ owner, drafts: leftDrafts }),
-    unsentQueue({ owner, queue: model.queuedFollowUps }),
-  ]
-}
-
-function placeOf({ activeTurnId, conversationId, draft }: AppModel) {
-  return { conversationId, draft, turnId: isOwnTurn({ activeTurnId }) ? activeTurnId : '' }
-}
+const placeOf = ({ activeTurnId, conversationId }: AppModel) => ({
+  conversationId,
+  turnId: isOwnTurn({ activeTurnId }) ? activeTurnId : '',
+})
 
 /** Whoever begins to follow an account watches nothing yet, so that comes first. */
 function cloudSubscriptions(model: AppModel, accountId: string) {

@@ -6,8 +6,8 @@ import type { AppModel } from '../model/app-model.ts'
 import { AppMsg } from '../model/messages.ts'
 
 /**
- * Reads what has changed in the working folder while the list of it is seen, and again when the conversation goes on or is
- * loaded anew, as after a revert.
+ * Reads what has changed in the working folder while the list of it is seen: again when the conversation goes on or is
+ * loaded anew, as after a revert, and when somebody comes back to the window, perhaps from a terminal.
  */
 export function changedFiles(model: AppModel) {
   const { activeView, authState, chatInfoOpen, conversationLoadGen: gen, cwd, focusMode, messages, streaming } = model
@@ -18,12 +18,19 @@ export function changedFiles(model: AppModel) {
 const readChangedFiles = subscription<
   AppMsg<'ChatInfoDiffLoaded'>,
   { cwd: string; gen: number; messageCount: number; streaming: boolean }
->('vantrel/AppChatInfoDiff', (emit) =>
-  Effect.match(fetchIdeGitStatus, {
+>('vantrel/AppChatInfoDiff', (emit) => {
+  const read = Effect.match(fetchIdeGitStatus, {
     onSuccess({ isGitRepo, branch, files }) {
       const changed = files.map(({ path, additions, deletions }) => ({ path, additions, deletions, patch: null }))
       emit(AppMsg.ChatInfoDiffLoaded({ branch: (isGitRepo && branch.trim()) || null, files: changed }))
     },
     onFailure: () => emit(AppMsg.ChatInfoDiffLoaded({ branch: null, files: [] })),
-  }),
-)
+  })
+  return Effect.andThen(read, Effect.forever(Effect.andThen(comesBack, read)))
+})
+
+const comesBack = Effect.callback<void>((resume) => {
+  const tell = () => resume(Effect.void)
+  addEventListener('focus', tell, { once: true })
+  return Effect.sync(() => removeEventListener('focus', tell))
+})

@@ -2,14 +2,15 @@ import { cancel, set } from '#platform/page/index.ts'
 import { AGENT_TAVIK_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
 import { shouldBypassCloudAuthForSubmit } from '#shared/models/model-selection.ts'
 import { unknownCredits } from '../../cloud/records/credits.ts'
+import { isEmptyDraft } from '../../session/drafts.ts'
 import type { AppModel } from '../model/app-model.ts'
 import type { AppStep } from '../model/app-shape.ts'
 import { FetchAppCredits } from '../model/commands/account.ts'
-import { HydrateAppConvex } from '../model/commands/conversations.ts'
+import { HydrateAppConvex, ListMoreConversations, ListNewestConversations } from '../model/commands/conversations.ts'
 import { FetchAppEnvironments } from '../model/commands/environments.ts'
 import { FocusComposer, ForgetCloudAccess } from '../model/commands/page.ts'
 import { FetchAppProjectWorkspace, FetchAppTeamDetails, FetchAppTeamsProjects } from '../model/commands/teams.ts'
-import { initialComposer } from '../model/composer-fields.ts'
+import { draftIn, initialComposer } from '../model/composer-fields.ts'
 import { initialEnvironments } from '../model/environments.ts'
 import { noRequests } from '../model/requests.ts'
 import { noTeamsProjects } from '../model/teams-projects.ts'
@@ -27,8 +28,7 @@ export function enterAccount(model: AppModel, account: { accountId: string; emai
   const [own, ...forgotten] = isNew && !['', accountId].includes(lastAccountId) ? resetAccount(model) : [model]
   const loadsConversations = isNew && own.messages.length === 0 && !own.streaming && !own.submitting
   const next = set(own, {
-    // Without an account so far: what was typed joins what the account's last visit has left.
-    hasUnsent: own.hasUnsent && (!isNew || lastAccountId === accountId),
+    ...(isNew && { unsent: unsentHere(own) }),
     authState: 'signed_in',
     authAccountId: accountId,
     awaitedAccountId: '',
@@ -42,7 +42,11 @@ export function enterAccount(model: AppModel, account: { accountId: string; emai
   return [
     next,
     ...forgotten,
-    isNew && (loadsConversations || !next.hasUnsent) && HydrateAppConvex({ accountId, ...resumed(next) }),
+    // They are there at once; whatever else answers later adds to them.
+    isNew && ListNewestConversations({ accountId }),
+    isNew &&
+      (loadsConversations || lastAccountId !== accountId) &&
+      HydrateAppConvex({ accountId, ...placeBeforeIn(next) }),
     hasJustSignedIn && FetchAppCredits({ teamId: activeTeamId }),
     hasJustSignedIn && FetchAppTeamsProjects({ activeTeamId, rememberedTeamId, loaded }),
     hasJustSignedIn && FetchAppEnvironments(),
@@ -64,24 +68,28 @@ export function enterLocalOnly(model: AppModel, label = 'Local Mode', awaitedAcc
     credits: unknownCredits,
     conversationsLoading: isNew && conversations.length === 0,
     selectedModel: shouldBypassCloudAuthForSubmit(selectedModel) ? selectedModel : AGENT_TAVIK_MODEL_OPTION_ID,
+    ...(isNew && { unsent: unsentHere(model) }),
   })
   return [
     next,
+    isNew && ListNewestConversations({ accountId: '' }),
     isNew &&
       HydrateAppConvex({
         accountId: '',
-        ...resumed(next),
+        ...placeBeforeIn(next),
         ...(awaitedAccountId && { awaitedAccountId }),
       }),
     FocusComposer({ force: true }),
   ]
 }
 
-/** A page that was loaded again still has what was typed. */
-const resumed = ({ hasUnsent, placeBefore }: AppModel) => ({
-  ...(placeBefore && { before: placeBefore }),
-  ...(!placeBefore && !hasUnsent && { wantsUnsent: true }),
-})
+const placeBeforeIn = ({ placeBefore }: AppModel) => placeBefore && { before: placeBefore }
+
+/** Whoever is at work when they sign in or out stays where they are, and what else was written there joins it. */
+function unsentHere(model: AppModel) {
+  const isAtWork = model.messages.length > 0 || !isEmptyDraft(draftIn(model))
+  return isAtWork && model.unsent !== 'unasked' ? 'wanted' : 'unasked'
+}
 
 /**
  * Forgets all that belongs to the account: conversations, what was about to be said in them, teams, credits. The next
@@ -108,7 +116,6 @@ export function resetAccount(model: AppModel): AppStep {
     ...emptyTranscript,
     ...initialComposer,
     placeBefore: null,
-    hasUnsent: false,
     ...noWork,
     ...noRequests,
     composerDispatchMode,
@@ -128,6 +135,9 @@ export function resetAccount(model: AppModel): AppStep {
     next,
     ForgetCloudAccess(),
     ...[
+      HydrateAppConvex,
+      ListNewestConversations,
+      ListMoreConversations,
       FetchAppCredits,
       FetchAppTeamsProjects,
       FetchAppTeamDetails,

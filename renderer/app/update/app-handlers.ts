@@ -14,6 +14,7 @@ import { settingsHandlers } from './settings.ts'
 import { sidebarHandlers } from './sidebar.ts'
 import { swarmHandlers } from './swarm.ts'
 import { teamHandlers } from './teams.ts'
+import { unsentHandlers } from './unsent.ts'
 import { vizHandlers } from './viz.ts'
 import { voiceHandlers } from './voice.ts'
 import { workHandlers } from './work.ts'
@@ -36,6 +37,7 @@ export const appHandlers = mergeHandlers(
   sidebarHandlers,
   swarmHandlers,
   teamHandlers,
+  unsentHandlers,
   vizHandlers,
   voiceHandlers,
   workHandlers,

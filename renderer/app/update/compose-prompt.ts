@@ -9,7 +9,7 @@ import {
   TRUNCATED_DOCUMENT,
   webSourceEntry,
 } from '#shared/text/prompt-context.ts'
-import type { SentPrompt } from '../../session/composer-bridge.ts'
+import type { Draft } from '../../session/drafts.ts'
 import { type AttachedText, readPrompt } from '../../session/prompt-parts.ts'
 import type { AppMessage } from '../model/transcript.ts'
 
@@ -62,7 +62,7 @@ function chipBlock(prompt: string, chip: ContextChip): string {
 }
 
 /** A prompt of the transcript as it was written, to change it and send it once more. */
-export function readSentPrompt({ id, text, attachments = [], fileAttachments = [] }: AppMessage): SentPrompt {
+export function readSentPrompt({ id, text, attachments = [], fileAttachments = [] }: AppMessage): Draft {
   const { typed, attached } = readPrompt(text)
   const known = new Set(fileAttachments.map(({ name }) => name))
   const texts = attached.map((entry, index) => ({ ...entry, id: `${id}-${index}` }))

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import type { ConversationSummary } from '../../cloud/sync/conversation-summaries.ts'
 import type { AppModel } from '../model/app-model.ts'
 import { AppMsg } from '../model/messages.ts'
+import type { ConvexHydrateResult } from '../model/results.ts'
 import { local, message, namesOf, signedIn, tell } from './tell.fixture.ts'
 
 const summary = (id: string, updatedMs: number, more: Partial<ConversationSummary> = {}): ConversationSummary => ({
@@ -14,13 +15,14 @@ const summary = (id: string, updatedMs: number, more: Partial<ConversationSummar
 })
 const idsOf = (items: readonly { id: string }[]) => items.map(({ id }) => id)
 
-const hydrate = (model: AppModel, accountId = model.authAccountId) => {
+const hydrate = (model: AppModel, more: Partial<ConvexHydrateResult> = {}) => {
   const result = {
-    accountId,
+    accountId: model.authAccountId,
     conversationId: 'new',
     lastEventSeq: 7,
     conversations: [summary('new', 9), summary('old', 1)],
     messages: [message('c1', 'user', 'See ses_0123456789')],
+    ...more,
   }
   return tell(model, AppMsg.ConvexHydrated({ result }))
 }
@@ -36,62 +38,17 @@ test('the newest conversation opens, unless the person has begun something', () 
   expect(typing).toMatchObject({ asked: [], model: { conversationId: '', messages: [], conversationsLoading: false } })
   expect(idsOf(typing.model.conversations)).toEqual(['new', 'old'])
   expect(hydrate(local).model.conversationId).toBe('new')
-  expect(hydrate(signedIn, 'someone else').model).toBe(signedIn)
+  expect(hydrate(signedIn, { accountId: 'someone else' }).model).toBe(signedIn)
 })
 
-test('a page that is loaded again has what was typed before', () => {
-  const model = { ...signedIn, placeBefore: { conversationId: 'new', turnId: 't', draft: 'Could you' } }
-  const reloaded = hydrate(model)
-  expect(reloaded.model).toMatchObject({ draft: 'Could you', placeBefore: null })
-  expect(reloaded.asked).toContainEqual(['PrefillComposer', { text: 'Could you' }])
-  const typing = hydrate({ ...model, draft: 'help' })
-  expect(typing.model.conversationId).toBe('new')
-  expect(typing.asked).toContainEqual(['PrefillComposer', { text: 'Could you help' }])
-  const gone = hydrate({ ...model, placeBefore: { ...model.placeBefore, conversationId: 'gone' } })
-  expect(gone).toMatchObject({ model: { conversationId: '' }, asked: [['PrefillComposer', { text: 'Could you' }]] })
+test('a page that is loaded again, or started, goes on where something was written', () => {
+  const model = { ...signedIn, placeBefore: { conversationId: 'new', turnId: 't' } }
+  const typing = hydrate({ ...model, draft: 'help' }, { wasHere: true }).model
+  expect(typing).toMatchObject({ conversationId: 'new', draft: 'help', unsent: 'wanted', placeBefore: null })
+  // In the meantime the person has gone somewhere, if only to a new chat.
+  const chosen = tell(signedIn, AppMsg.StartedNewConversation()).model
+  expect(hydrate(chosen).model).toMatchObject({ conversationId: '', messages: [], unsent: 'wanted' })
   expect(tell(model, AppMsg.RequestedLogout()).model.placeBefore).toBeNull()
-})
-
-test('what was begun in a chat is there again when it is shown, also after a reload', () => {
-  const { model } = hydrate({ ...signedIn, leftDrafts: { new: 'Could you', old: 'Half' } })
-  expect(model).toMatchObject({ conversationId: 'new', draft: 'Could you', leftDrafts: { old: 'Half' } })
-  const left = tell(model, AppMsg.SelectedConversation({ id: 'old' })).model
-  expect(left).toMatchObject({ draft: 'Half', leftDrafts: { new: 'Could you' } })
-  const sent = tell({ ...left, draft: '' }, AppMsg.SelectedConversation({ id: 'new' })).model
-  expect(sent).toMatchObject({ draft: 'Could you', leftDrafts: {} })
-})
-
-test('what was begun in the chat that is shown after a start joins what is typed there', () => {
-  const typing = hydrate({ ...signedIn, draft: 'help', leftDrafts: { '': 'Could you', new: 'Half' } }).model
-  expect(typing).toMatchObject({ conversationId: '', draft: 'Could you help', leftDrafts: { new: 'Half' } })
-  const placeBefore = { conversationId: 'gone', turnId: '', draft: '' }
-  const { model } = hydrate({ ...signedIn, placeBefore, leftDrafts: { new: 'Half' } })
-  expect(model).toMatchObject({ conversationId: 'new', draft: 'Half', leftDrafts: {} })
-})
-
-test('what was begun elsewhere stays there when the list comes to somebody at work', () => {
-  const model = { ...local, conversationId: 'old', messages: [message('m', 'user', 'Hi')], leftDrafts: { new: 'Half' } }
-  expect(hydrate(model)).toMatchObject({
-    model: { conversationId: 'old', draft: '', leftDrafts: { new: 'Half' } },
-    asked: [],
-  })
-  const place = (conversationId: string) => ({ conversationId, draft: 'Could you', turnId: '' })
-  const signIn = (conversationId: string) => {
-    const unsent = { place: place(conversationId), queue: [], leftDrafts: {} }
-    const result = { accountId: '', conversationId: 'new', messages: [], unsent }
-    return tell({ ...model, draft: 'help' }, AppMsg.ConvexHydrated({ result })).model
-  }
-  expect(signIn('other')).toMatchObject({ draft: 'help', leftDrafts: { new: 'Half', other: 'Could you' } })
-  expect(signIn('old')).toMatchObject({ draft: 'Could you help', leftDrafts: { new: 'Half' } })
-})
-
-test('whoever signs in and goes back to this machine at once finds nothing twice', () => {
-  const queue = [{ id: 'q', conversationId: 'old', text: 'And then?', createdAtMs: 1 }]
-  const model = { ...local, conversationId: 'old', messages: [message('m', 'user', 'Hi')], queuedFollowUps: queue }
-  const unsent = { place: { conversationId: 'old', draft: 'Could you', turnId: '' }, queue, leftDrafts: {} }
-  const result = { accountId: '', conversationId: 'new', messages: [], unsent }
-  const { model: next } = tell({ ...model, draft: 'Could you help' }, AppMsg.ConvexHydrated({ result }))
-  expect(next).toMatchObject({ draft: 'Could you help', queuedFollowUps: queue })
 })
 
 test('a turn of this window outlives that the page is loaded again', () => {

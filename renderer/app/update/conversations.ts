@@ -1,4 +1,5 @@
 import { set } from '#platform/page/index.ts'
+import { isEmptyDraft } from '../../session/drafts.ts'
 import { isAskedFor, isOfAccount, isSignedInOrLocal } from '../model/account.ts'
 import type { AppModel } from '../model/app-model.ts'
 import type { AppHandlers, AppStep } from '../model/app-shape.ts'
@@ -6,13 +7,11 @@ import { collectChildSessionIds } from '../model/child-sessions.ts'
 import { LoadAppConversation, LoadEarlierMessages, SetAppConversation } from '../model/commands/conversations.ts'
 import { FocusComposer, FollowThread, PrefillComposer, RefreshCloud } from '../model/commands/page.ts'
 import { SaveAppAssistantTurn } from '../model/commands/turns.ts'
-import type { LeftDrafts } from '../model/composer-fields.ts'
+import { draftIn } from '../model/composer-fields.ts'
 import { mergeConversationSummaries, upsertConversationSummary } from '../model/conversations.ts'
 import { withoutRetried } from '../model/join-transcripts.ts'
 import type { ConversationMessages } from '../model/messages/conversations.ts'
-import type { Place } from '../model/reload-memory.ts'
 import { keepShown, sameMessageList } from '../model/reloaded-transcript.ts'
-import type { ConvexHydrateResult } from '../model/results.ts'
 import { applySessionWakeups } from '../model/session-wakeups.ts'
 import { showConversation } from '../model/show-conversation.ts'
 import { applySubagentStatusToActivity } from '../model/subagents.ts'
@@ -20,6 +19,7 @@ import { type AppMessage, canPutBack, isOfThisPage, lastMessageId } from '../mod
 import { readSentPrompt } from './compose-prompt.ts'
 import { withFirstTitle } from './events/follow-revert.ts'
 import { openProject } from './projects.ts'
+import { returnUntaken } from './return-prompts.ts'
 import { showToast } from './show-toast.ts'
 import { listFound, saveEntry } from './sidebar.ts'
 
@@ -28,28 +28,21 @@ const MOST_AT_ONCE = 500
 
 /** Which conversation is shown, and its transcript. */
 export const conversationHandlers: AppHandlers<ConversationMessages> = {
-  ConvexHydrated: (asking, { result }, _, { now }) => {
-    const { accountId, conversationId, messages } = result
-    if (!isAskedFor(asking, accountId)) return asking
-    const model = takeUnsent(asking, result)
-    const { placeBefore } = model
-    const broughtBack = draftBefore(model)
-    const bringBack = broughtBack !== null && PrefillComposer({ text: broughtBack })
+  ConvexHydrated: (model, { result }, _, { now }) => {
+    const { accountId, conversationId, messages, wasHere = false } = result
+    if (!isAskedFor(model, accountId)) return model
     const listed = set(model, {
-      // From now on the draft is kept as it stands here.
-      draft: broughtBack ?? model.draft,
       conversations: mergeConversationSummaries(model.conversations, result.conversations ?? []),
       conversationsLoading: false,
       listedUntil: result.listedUntil ?? null,
       placeBefore: null,
+      ...(model.unsent === 'unasked' && { unsent: 'wanted' }),
     })
-    // What is typed while the page is loaded again goes on with what stood there, and stays in its conversation.
-    const isTyping = placeBefore
-      ? placeBefore.draft.trim() !== '' && placeBefore.conversationId !== conversationId
-      : model.draft.trim() !== ''
-    const hasBegun = hasWorkInHand(model) || isTyping
+    // What is typed while the page is loaded again goes on with what stood there.
+    const isTyping = !isEmptyDraft(draftIn(model)) && !wasHere
+    const hasBegun = model.unsent !== 'unasked' || hasWorkInHand(model) || isTyping
     const { canPutBack = false, earlier = '', lastEventSeq = 0 } = result
-    if (hasBegun || !conversationId || (messages.length === 0 && !canPutBack)) return [listed, bringBack]
+    if (hasBegun || !conversationId || (messages.length === 0 && !canPutBack)) return listed
     const undoneAfter = canPutBack ? lastMessageId(messages) : null
     const shown = set(listed, { conversationId, earlier, undoneAfter, lastSyncedSeq: lastEventSeq })
     const [loaded, ...requests] = showLoaded(shown, messages, now)
@@ -57,7 +50,6 @@ export const conversationHandlers: AppHandlers<ConversationMessages> = {
       ...(result.resumedTurnId ? resumeTurn(loaded, result.resumedTurnId) : ([loaded] as const)),
       ...requests,
       tellHost(conversationId, collectChildSessionIds(messages)),
-      bringBack,
     ]
   },
   ConversationSynced: (model, { snapshot }, _, { now }) => {
@@ -115,7 +107,7 @@ export const conversationHandlers: AppHandlers<ConversationMessages> = {
     const putBack = canPutBack(model) && !result.canPutBack && messages.findLast(({ role }) => role === 'user')
     const isSaidAgain = putBack && readSentPrompt(putBack).prompt.trim() === model.draft.trim()
     return [
-      withFirstTitle(shown),
+      returnUntaken(withFirstTitle(shown)),
       ...requests,
       isSaidAgain && PrefillComposer({ text: '' }),
       childIds.length > 0 && tellHost(conversationId, childIds),
@@ -160,44 +152,7 @@ const hasWorkInHand = (model: AppModel) =>
   isBusy(model) ||
   model.messages.length > 0 ||
   model.loadingConversationId !== '' ||
-  model.attachments.length > 0 ||
   Object.keys(model.backgroundThreads).length > 0
-
-/**
- * With what was typed before the page was loaded. Whoever is at work by then stays where they are, and what was begun
- * elsewhere stays there.
- */
-function takeUnsent(model: AppModel, { conversationId, unsent }: ConvexHydrateResult): AppModel {
-  const { draft, queuedFollowUps } = model
-  const isAtWork = hasWorkInHand(model)
-  const place = model.placeBefore ?? unsent?.place
-  const begun = { ...unsent?.leftDrafts, ...(place && { [place.conversationId]: place.draft }), ...model.leftDrafts }
-  // Without a word it counts only while its conversation is there.
-  const goesBack = !isAtWork && place && (place.draft !== '' || place.conversationId === conversationId)
-  const isStaying = isAtWork || draft.trim() !== ''
-  const placeBefore = goesBack ? place : leftPlace(begun, isStaying ? model.conversationId : conversationId)
-  const leftDrafts = Object.entries(begun).filter(([id, text]) => text && id !== placeBefore?.conversationId)
-  const queue = unsent?.queue.filter(({ id }) => !queuedFollowUps.some((queued) => queued.id === id)) ?? []
-  return set(model, {
-    hasUnsent: true,
-    placeBefore,
-    leftDrafts: Object.fromEntries(leftDrafts),
-    queuedFollowUps: [...queue, ...queuedFollowUps],
-  })
-}
-
-/** The conversation that is shown next may be one that was left with something begun in it. */
-function leftPlace(begun: LeftDrafts, conversationId: string): Place | null {
-  const draft = begun[conversationId]
-  return draft ? { conversationId, draft, turnId: '' } : null
-}
-
-/** What was typed before the page was loaded again, with what has been typed since behind it. Null when that is there. */
-function draftBefore({ draft, placeBefore }: AppModel): string | null {
-  const before = placeBefore?.draft
-  if (!before || draft.startsWith(before)) return null
-  return draft ? `${before} ${draft}` : before
-}
 
 /** Fills the transcript of the shown conversation for the first time. */
 function showLoaded(model: AppModel, messages: readonly AppMessage[], now: number): AppStep {

@@ -6,9 +6,9 @@ import { FollowThread } from '../model/commands/page.ts'
 
 /** Takes over a turn that was begun as if its conversation were shown. What is on screen stays as it is. */
 export function leaveBehind(model: AppModel, [begun, ...requests]: AppStep): AppStep {
-  const { conversations, nextSeq } = begun
+  const { conversations, nextSeq, sentPrompts } = begun
   const backgroundThreads = removeBackgroundThread(snapshotBackgroundThread(begun), model.conversationId)
-  return [set(model, { conversations, nextSeq, backgroundThreads }), ...requests.filter(isForChat)]
+  return [set(model, { conversations, nextSeq, sentPrompts, backgroundThreads }), ...requests.filter(isForChat)]
 }
 
 /** The transcript that is on screen stays where it is. */

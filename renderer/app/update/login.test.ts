@@ -38,7 +38,8 @@ test('the next account finds nothing of the last one', () => {
   const next = told(enterAccount(used, account))
   expect(next.model).toMatchObject({ ...isolated, queuedFollowUps: [], hydratedAccountId: 'other', nextSeq: 2 })
   expect(next.model.accountGen).toBe(used.accountGen + 1)
-  const loads = ['HydrateAppConvex', 'FetchAppCredits', 'FetchAppTeamsProjects', 'FetchAppEnvironments']
+  const lists = ['ListNewestConversations', 'HydrateAppConvex']
+  const loads = [...lists, 'FetchAppCredits', 'FetchAppTeamsProjects', 'FetchAppEnvironments']
   expect(namesOf(next)).toEqual(['ForgetCloudAccess', ...loads, 'FocusComposer'])
 
   const again = told(enterAccount(used, { ...account, accountId: 'acc' }))
@@ -55,6 +56,6 @@ test('working without an account is for the desktop', () => {
   expect(tell(atStart, AppMsg.LoginClickedUseLocally(), web).model).toBe(atStart)
   const here = tell(atStart, AppMsg.LoginClickedUseLocally())
   expect(here.model).toMatchObject({ authState: 'local_only', selectedModel: 'agent-tavik/agent-tavik' })
-  expect(here.asked).toContainEqual(['HydrateAppConvex', { accountId: '', wantsUnsent: true }])
+  expect(here.asked).toContainEqual(['HydrateAppConvex', { accountId: '' }])
   expect(namesOf(told(enterLocalOnly(local)))).toEqual(['FocusComposer'])
 })

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { AppModel } from '../model/app-model.ts'
 import { AppMsg } from '../model/messages.ts'
-import { local, namesOf, signedIn, tell } from './tell.fixture.ts'
+import { local, message, namesOf, signedIn, tell } from './tell.fixture.ts'
 
 const model: AppModel = { ...signedIn, conversationId: 'c' }
 
@@ -12,8 +12,9 @@ test('a fork opens, unless the person has gone elsewhere or it has failed', () =
   expect(asked.asked).toEqual([['ForkSessionFromTurn', request]])
   expect(tell({ ...model, authAccountId: '' }, fork).asked).toEqual([])
   const known = { id: 'c', title: 'Roof', workspace: '', sourceDevice: '', updatedMs: 1 }
-  expect(tell({ ...local, conversationId: 'c', conversations: [known] }, fork).asked).toEqual([
-    ['ForkHere', { conversationId: 'c', forkId: 'id-1', title: 'Roof (fork)' }],
+  const messages = ['user', 'assistant', 'user', 'assistant'].map((role) => message(role, role as 'user', 'Hi'))
+  expect(tell({ ...local, conversationId: 'c', conversations: [known], messages }, fork).asked).toEqual([
+    ['ForkHere', { conversationId: 'c', forkId: 'id-1', title: 'Roof (fork)', promptsBelow: 1 }],
   ])
 
   const forked = { sessionId: 'c', ok: true, forkedSessionId: 'd', forkedTitle: '', copiedTurns: 2, error: null }

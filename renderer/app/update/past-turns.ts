@@ -41,7 +41,7 @@ export const pastTurnHandlers: AppHandlers<PastTurnMessages> = {
       : model,
 
   RequestedForkFromTurn: (model, { sessionId: given, replySeq, turnId }, _, fresh) => {
-    if (model.authState === 'local_only') return forkHere(model, fresh.uuid())
+    if (model.authState === 'local_only') return forkHere(model, replySeq, fresh.uuid())
     const sessionId = given.trim()
     const projectId = model.tp.activeProjectId?.trim()
     if (!sessionId || !model.authAccountId) return model
@@ -65,10 +65,14 @@ export const pastTurnHandlers: AppHandlers<PastTurnMessages> = {
   },
 }
 
-function forkHere(model: AppModel, forkId: string): AppStep {
-  const { conversationId, conversations, loadingConversationId } = model
+function forkHere(model: AppModel, replySeq: number, forkId: string): AppStep {
+  const { conversationId, conversations, loadingConversationId, messages } = model
   const original = conversations.find(({ id }) => id === conversationId)
   if (!original || loadingConversationId) return [model]
   const title = `${conversationDisplayTitle(original)} (fork)`
-  return [set(model, { loadingConversationId: conversationId }), ForkHere({ conversationId, forkId, title })]
+  const promptsBelow = messages.slice(replySeq).filter(({ role }) => role === 'user').length
+  return [
+    set(model, { loadingConversationId: conversationId }),
+    ForkHere({ conversationId, forkId, title, promptsBelow }),
+  ]
 }

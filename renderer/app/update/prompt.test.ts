@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { FileAttachment } from '#shared/contracts/composer-payload.ts'
-import type { SentPrompt } from '../../session/composer-bridge.ts'
+import { type Draft, nothingWritten } from '../../session/drafts.ts'
 import { AppMsg } from '../model/messages.ts'
 import { composePromptText } from './compose-prompt.ts'
 import { atStart, desktop, local, message, namesOf, signedIn, tell, web } from './tell.fixture.ts'
@@ -21,7 +21,8 @@ const submit = (model = signedIn, prompt: object = {}, at = desktop) =>
   tell(model, AppMsg.SubmittedRichComposer({ prompt: 'Hi', attachments: [], ...prompt }), at)
 
 test('tasks to practise are asked for once, where their command begins, and a mention joins what is typed', () => {
-  const type = (value: string, model = local) => namesOf(tell(model, AppMsg.DraftChanged({ value })))
+  const type = (prompt: string, model = local) =>
+    namesOf(tell(model, AppMsg.DraftChanged({ draft: { ...nothingWritten, prompt } })))
   expect(['/tbench', '/tbench ', '/tbench f'].map((value) => type(value))).toEqual([[], ['FetchPracticeTasks'], []])
   const task = { slug: 'a', suite: 'tb2', suiteLabel: 'TB 2.0' } as const
   expect(type('/tbench ', tell(local, AppMsg.TBenchCatalogReceived({ tasks: [task] })).model)).toEqual([])
@@ -105,6 +106,9 @@ test('while a turn runs, a prompt goes into it or waits', () => {
   const queued = submit(running, { prompt: 'Later', action: 'queue', fileAttachments: [document] })
   expect(namesOf(queued)).toEqual(['FocusComposer'])
   expect(queued.model.queuedFollowUps).toMatchObject([{ id: 'q-id-1', conversationId: 'id-1', text: 'Later' }])
+  // The turn itself waits for an answer.
+  const answered = submit({ ...running, chatStates: { 'id-1': 'waiting' } }, { prompt: 'Postgres', action: 'queue' })
+  expect(answered.asked[0]).toMatchObject(['SubmitAppPrompt', { text: 'Postgres', delivery: 'steer' }])
 
   const sendNow = (model: typeof running) => tell(model, AppMsg.RequestedSendQueuedNow({ id: 'q-id-1' }))
   const sent = sendNow({ ...queued.model, draft: 'Something else' })
@@ -164,8 +168,7 @@ test('a prompt that the host refuses comes back, and stays in sight in the backg
   const ack = (on: typeof model) => tell(on, AppMsg.SubmitAck({ accepted: false, conversationId }))
   const gone = { submitting: false, streaming: false, activeTurnId: '' }
   const refused = ack(model)
-  expect(refused.model).toMatchObject({ ...gone, messages: [] })
-  expect(refused.asked[0]).toMatchObject(['ReturnSubmittedDraft', { prompt: { prompt: 'Hi' } }])
+  expect(refused.model).toMatchObject({ ...gone, messages: [], found: { prompt: 'Hi' }, sentPrompts: [] })
   const thread = { conversationId, activeTurnId: 't', submitting: true, streaming: true, cwd: '', lastSyncedSeq: 0 }
   const elsewhere = {
     ...signedIn,
@@ -203,7 +206,7 @@ test('a prompt that is taken back is whole again, also when only its text was ke
   const undone = AppMsg.SettledUndoTurn({ conversationId: 'c', prompt: message('a', 'user', text), error: null })
   const [[name, given] = []] = tell({ ...signedIn, conversationId: 'c' }, undone).asked
   expect(name).toBe('ReturnSubmittedDraft')
-  const { prompt, ...parts } = (given as { prompt: SentPrompt }).prompt
+  const { prompt, ...parts } = (given as { prompt: Draft }).prompt
   expect([prompt, composePromptText({ text: prompt, ...parts })]).toEqual(['Read', text])
   expect(tell({ ...signedIn, conversationId: 'elsewhere' }, undone).asked).toEqual([])
 })

@@ -7,9 +7,10 @@ import { FetchPracticeTasks } from '../model/commands/providers.ts'
 import { InterruptAppTurn, ProcessAppImages } from '../model/commands/turns.ts'
 import { isEmptyReply } from '../model/join-transcripts.ts'
 import type { PromptMessages } from '../model/messages/prompt.ts'
-import { composePromptText, readSentPrompt } from './compose-prompt.ts'
+import { composePromptText } from './compose-prompt.ts'
 import { dropPrompt } from './events/end-answer.ts'
 import { setTurn } from './events/turn.ts'
+import { placeOf, returnPrompt } from './return-prompts.ts'
 import { removeQueued, sendQueued, submitDraft, submitPrompt, tellRefusal } from './submit-prompt.ts'
 
 /** The moment in which the command's tasks are suggested. */
@@ -18,9 +19,16 @@ const beginsPractice = /^\s*\/(?:tbench|tb|terminal-bench)\s$/i
 /** Writing and sending prompts. */
 export const promptHandlers: AppHandlers<PromptMessages> = {
   // A person may go on typing at any time.
-  DraftChanged: (model, { value }) => {
-    const next = set(model, { draft: value })
-    return model.tbenchTasks.length === 0 && beginsPractice.test(value) ? [next, FetchPracticeTasks()] : next
+  DraftChanged: (model, { draft: { prompt, ...parts }, chatGen = model.chatGen, found = null }, _, fresh) => {
+    // It was on its way when another conversation was shown.
+    if (chatGen !== model.chatGen) return model
+    const next = set(model, {
+      draft: prompt,
+      ...parts,
+      draftRecord: model.draftRecord ?? { id: fresh.uuid(), createdAtMs: fresh.now },
+      found: model.found === found ? null : model.found,
+    })
+    return model.tbenchTasks.length === 0 && beginsPractice.test(prompt) ? [next, FetchPracticeTasks()] : next
   },
   InsertedMentionText: (model, { text }) => [
     model,
@@ -48,16 +56,17 @@ export const promptHandlers: AppHandlers<PromptMessages> = {
     const step = submitPrompt(model, { text: prompt, traits }, page, fresh)
     return typeof step === 'string' ? tellRefusal(model, step) : step
   },
-  SubmitAck: (model, { accepted, conversationId = '' }) => {
-    const id = conversationId.trim() || model.conversationId
-    const isShown = id === model.conversationId
+  SubmitAck: (asking, { accepted, conversationId = '' }) => {
+    const id = conversationId.trim() || asking.conversationId
+    const isShown = id === asking.conversationId
+    const sent = asking.sentPrompts.find((prompt) => placeOf(prompt) === id)
+    const model = set(asking, { sentPrompts: asking.sentPrompts.filter((prompt) => placeOf(prompt) !== id) })
     if (!isShown && !(id in model.backgroundThreads)) return model
     const settled = accepted ? setTurn(model, id, { submitting: false }) : dropPrompt(model, id)
     if (!isShown) return settled
     const refused = accepted ? undefined : settled.messages.at(-1)
-    if (refused?.role !== 'user') return [settled, FollowThread(), FocusComposer()]
-    const returned = ReturnSubmittedDraft({ prompt: readSentPrompt(refused) })
-    return [set(settled, { messages: settled.messages.slice(0, -1) }), returned, FocusComposer()]
+    if (!sent || refused?.role !== 'user') return [settled, FollowThread(), FocusComposer()]
+    return [returnPrompt(set(settled, { messages: settled.messages.slice(0, -1) }), sent), FocusComposer()]
   },
   Interrupt: (model) =>
     isSignedInOrLocal(model.authState) && model.streaming

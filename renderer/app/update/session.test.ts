@@ -10,7 +10,7 @@ test('credits are read again when someone signs in and when a turn has ended', (
   const auth = { kind: 'auth', state: 'signed_in', accountId: 'acc', email: '', label: '' } as const
   expect(hear(auth)).not.toContain('FetchAppCredits')
   expect(hear({ ...auth, accountId: 'other' })).toContain('FetchAppCredits')
-  expect(hear({ kind: 'ended', ending: 'finished', text: '' })).toEqual(['FetchAppCredits'])
+  expect(hear({ kind: 'ended', ending: 'finished', text: '' })).toContain('FetchAppCredits')
   expect(hear({ kind: 'creditsRefresh' }, { ...signedIn, authState: 'signed_out' })).toEqual([])
 })
 

@@ -3,6 +3,7 @@ import { isOfAccount } from '../model/account.ts'
 import type { AppModel } from '../model/app-model.ts'
 import type { AppHandlers, AppStep } from '../model/app-shape.ts'
 import { ConnectAppGitHub, FetchAppCredits } from '../model/commands/account.ts'
+import { ListNewestConversations } from '../model/commands/conversations.ts'
 import { FocusComposer, FollowThread } from '../model/commands/page.ts'
 import { FetchLocalModelState } from '../model/commands/providers.ts'
 import { ReplyPermission, ReplyQuestion } from '../model/commands/work.ts'
@@ -120,7 +121,13 @@ export const sessionHandlers: AppHandlers<SessionMessages> = {
     return [set(closed, { pendingPermissions }), isAskedHere(model, permission) && FollowThread()]
   },
   PermissionResolvedReceived: (model, { id }) => closePermission(model, id),
-  ChatStatesReceived: (model, { chatStates }) => set(model, { chatStates }),
+  ChatStatesReceived: (model, { chatStates }) => {
+    // Of a conversation that has begun in another window the cloud tells, where there is an account.
+    const isNews = (id: string) => !(id in model.chatStates) && !model.conversations.some((known) => known.id === id)
+    const lacksSome = model.authState === 'local_only' && Object.keys(chatStates).some(isNews)
+    const told = set(model, { chatStates })
+    return lacksSome ? [told, ListNewestConversations({ accountId: model.authAccountId })] : told
+  },
   PendingPermissionsHydrated: (model, { permissions }) =>
     set(model, { pendingPermissions: mergeById(model.pendingPermissions, permissions) }),
   PermissionAnswered: (model, answer) => [

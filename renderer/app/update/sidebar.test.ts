@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { type ConversationSummary, toldSince } from '../../cloud/sync/conversation-summaries.ts'
-import type { AppModel } from '../model/app-model.ts'
+import { type AppModel, initAppModel } from '../model/app-model.ts'
 import { AppMsg } from '../model/messages.ts'
 import { local, message, namesOf, signedIn, tell } from './tell.fixture.ts'
 
@@ -100,4 +100,19 @@ test('the list goes on where the host has more, before the person gets to its en
   const more = { accountId: '', conversations: [summary('c', 1)], listedUntil: null }
   const listed = tell(model, AppMsg.MoreConversationsListed(more)).model
   expect([idsOf(listed.conversations), listed.listedUntil]).toEqual([['a', 'b', 'c'], null])
+})
+
+test('a window that was narrow for a moment opens only what it has closed itself', () => {
+  const resize = (model: AppModel, ...widths: number[]) =>
+    widths.reduce((next, columns) => tell(next, AppMsg.ChangedColumns({ columns })).model, model)
+  const panels = ({ chatInfoOpen, sidebarOpen }: AppModel) => [sidebarOpen, chatInfoOpen]
+  const open = { ...local, sidebarOpen: true, chatInfoOpen: true }
+  expect([resize(open, 2), resize(open, 2, 1), resize(open, 2, 1, 2, 3)].map(panels)).toEqual([
+    [true, false],
+    [false, false],
+    [true, true],
+  ])
+  expect(panels(resize({ ...open, sidebarOpen: false, chatInfoOpen: false }, 1, 3))).toEqual([false, false])
+  const startedNarrow = initAppModel({ desktop: true, narrow: () => true })
+  expect(panels(resize(startedNarrow, 1, 3))).toEqual([true, true])
 })

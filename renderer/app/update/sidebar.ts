@@ -31,8 +31,21 @@ export const sidebarHandlers: AppHandlers<SidebarMessages> = {
     isSignedInOrLocal(model.authState) ? set(model, { sidebarOpen: !model.sidebarOpen }) : model,
   ClosedSidebar: (model) => set(model, { sidebarOpen: false }),
   // What stands beside the conversation would cover or squeeze it.
-  ChangedColumns: (model, { columns }) =>
-    model.focusMode ? model : set(model, { sidebarOpen: columns > 1, chatInfoOpen: columns > 2 }),
+  ChangedColumns: (model, { columns }) => {
+    const { chatInfoOpen, closedByWidth, focusMode, sidebarOpen } = model
+    if (focusMode) return model
+    const wantsSidebar = sidebarOpen || closedByWidth.includes('sidebar')
+    const wantsChatInfo = chatInfoOpen || closedByWidth.includes('chat info')
+    const [hasSidebar, hasChatInfo] = [columns > 1, columns > 2]
+    return set(model, {
+      sidebarOpen: wantsSidebar && hasSidebar,
+      chatInfoOpen: wantsChatInfo && hasChatInfo,
+      closedByWidth: [
+        ...(wantsSidebar && !hasSidebar ? ['sidebar' as const] : []),
+        ...(wantsChatInfo && !hasChatInfo ? ['chat info' as const] : []),
+      ],
+    })
+  },
   ToggledSidebarSearch: (model) =>
     model.sidebarSearchOpen || model.sidebarSearchQuery
       ? [

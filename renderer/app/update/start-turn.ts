@@ -14,12 +14,15 @@ import type { AppStep } from '../model/app-shape.ts'
 import { removeBackgroundThread } from '../model/background-threads.ts'
 import { FollowThread } from '../model/commands/page.ts'
 import { NotePartlyHere, RunTBenchSlash, SaveAppUserMessage, SubmitAppPrompt } from '../model/commands/turns.ts'
+import type { SentPrompt } from '../model/composer-fields.ts'
 import { upsertConversationSummary } from '../model/conversations.ts'
 import { tbenchStatusPhase } from '../model/tbench-status.ts'
 import { type AppMessage, addPrompt, isOfThisPage } from '../model/transcript.ts'
 import { composePromptText, type PromptParts } from './compose-prompt.ts'
 
 export interface TurnPrompt extends PromptParts {
+  /** Under which it was kept before it was sent. */
+  readonly id?: string
   readonly attachments?: readonly ImageAttachment[]
   /** Those that a new turn doesn't give it itself. */
   readonly traits?: Pick<PromptTraits, 'bypassFastPath' | 'isRetry' | 'escalateFastPathRuleId'>
@@ -47,6 +50,7 @@ export function startTurn(model: AppModel, prompt: TurnPrompt, fresh: Fresh): Ap
     selectedModel,
     conversationId,
     activeTurnId,
+    sentPrompts: [...model.sentPrompts, sentPrompt(model, prompt, conversationId, fresh)],
     conversations: upsertConversationSummary(model.conversations, summary),
     newChatProjectId: null,
     submitting: true,
@@ -88,6 +92,23 @@ export function startTurn(model: AppModel, prompt: TurnPrompt, fresh: Fresh): Ap
     FollowThread(),
   ]
 }
+
+/** It is kept until the agent has it. */
+const sentPrompt = (
+  { conversationId }: AppModel,
+  { id, text, chips, attachments, fileAttachments }: TurnPrompt,
+  begins: string,
+  fresh: Fresh,
+): SentPrompt => ({
+  id: id ?? fresh.uuid(),
+  conversationId,
+  ...(!conversationId && { begins }),
+  text,
+  ...(chips && { chips }),
+  ...(attachments && { attachments }),
+  ...(fileAttachments && { fileAttachments }),
+  createdAtMs: fresh.now,
+})
 
 /** The account gets only what is said from now on, or has only what was said before. */
 const isDivided = (model: AppModel) =>
@@ -167,7 +188,11 @@ export function steerTurn(model: AppModel, prompt: TurnPrompt, fresh: Fresh): Ap
     awaitedModel: modelChip(prompt),
   }
   return [
-    set(model, { ...addPrompt(model, shown, reply), submitting: true }),
+    set(model, {
+      ...addPrompt(model, shown, reply),
+      sentPrompts: [...model.sentPrompts, sentPrompt(model, prompt, conversationId, fresh)],
+      submitting: true,
+    }),
     SubmitAppPrompt({
       conversationId,
       turnId,

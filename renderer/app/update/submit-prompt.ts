@@ -9,7 +9,7 @@ import { isSignedInOrLocal } from '../model/account.ts'
 import type { AppModel, VizPane } from '../model/app-model.ts'
 import type { AppStep } from '../model/app-shape.ts'
 import { FocusComposer, PrefillComposer, ReturnSubmittedDraft } from '../model/commands/page.ts'
-import { initialComposer } from '../model/composer-fields.ts'
+import { initialComposer, noDraft } from '../model/composer-fields.ts'
 import type { PageFacts } from '../model/page-facts.ts'
 import { showChat } from '../model/show-conversation.ts'
 import { canShowQwen4Viz } from '../model/shown-viz.ts'
@@ -26,7 +26,8 @@ export interface PromptSubmission extends TurnPrompt {
 
 /** Sends what the composer holds. A prompt that isn't taken comes back to it. */
 export function submitDraft(model: AppModel, submitted: PromptSubmission, page: PageFacts, fresh: Fresh): AppStep {
-  const prompt = { ...submitted, attachments: normalizeImageAttachments(submitted.attachments) }
+  const { id } = model.draftRecord ?? {}
+  const prompt = { ...submitted, ...(id && { id }), attachments: normalizeImageAttachments(submitted.attachments) }
   const command = prompt.attachments.length > 0 ? '' : prompt.text.trim().toLowerCase()
   if (command === '/settings') return emptied(openSettings(model, page))
   if (command === '/model' && !model.streaming) return emptied(openModelPicker(model, page))
@@ -49,8 +50,8 @@ const vizCommands: ReadonlyMap<string, VizPane> = new Map([
 ])
 
 function emptied([model, ...requests]: AppStep): AppStep {
-  const { draft, attachments, processingImages, attachmentError, draggingImages } = initialComposer
-  const composer = { draft, attachments, processingImages, attachmentError, draggingImages }
+  const { processingImages, attachmentError, draggingImages } = initialComposer
+  const composer = { ...noDraft, found: model.found, processingImages, attachmentError, draggingImages }
   return [set(model, { ...composer, attachmentGen: model.attachmentGen + 1 }), ...requests]
 }
 
@@ -79,7 +80,9 @@ export function submitPrompt(
   const refusal = refuse(model, parts, page)
   if (refusal !== null) return refusal
   if (!model.streaming) return startTurn(model, parts, fresh)
-  if (action === 'steer') return canAnswer(model, parts) ? steerTurn(model, parts, fresh) : NEEDS_ACCOUNT
+  // Both would wait for ever: the prompt for the turn's end, and the turn for an answer.
+  const isAsked = model.chatStates[model.conversationId] === 'waiting'
+  if (action === 'steer' || isAsked) return canAnswer(model, parts) ? steerTurn(model, parts, fresh) : NEEDS_ACCOUNT
   const queued = { ...parts, id: `q-${fresh.uuid()}`, conversationId: model.conversationId, createdAtMs: fresh.now }
   return [set(model, { queuedFollowUps: [...model.queuedFollowUps, queued] })]
 }

@@ -18,8 +18,8 @@ const begin = (model: AppModel, conversationId: string, openOnScreen = false) =>
 
 test('what the assistant begins by itself leaves the page as it is', () => {
   const begun = begin(shown, 'two')
-  const { backgroundThreads, conversations, nextSeq } = begun.model
-  expect(begun.model).toEqual({ ...shown, backgroundThreads, conversations, nextSeq })
+  const { backgroundThreads, conversations, nextSeq, sentPrompts } = begun.model
+  expect(begun.model).toEqual({ ...shown, backgroundThreads, conversations, nextSeq, sentPrompts })
   expect(Object.keys(backgroundThreads)).toEqual(['two'])
   expect(backgroundThreads.two).toMatchObject({
     submitting: true,

@@ -32,7 +32,8 @@ beforeEach(() => {
 const turn = { conversationId: 'c', turnId: 't', cwd: '/work', text: 'Hi' }
 const reply = { ...turn, text: 'Hello.', activity: [], errorText: '', ending: 'finished' }
 const open = () => new AppConvexSyncService(new ConvexAccess())
-const operations = () => calls.map(({ args }) => args.operation)
+/** Without reads: what the browser knows is shown before they are answered, perhaps only in the next test. */
+const operations = () => calls.flatMap(({ args }) => args.operation ?? [])
 
 test('writes of a conversation come in order, and its deltas only while the turn runs', async () => {
   const sync = open()
@@ -116,7 +117,7 @@ test('what the cloud refuses to keep stays, and where it was said', async () => 
     conversations: [{ id: 'c', title: 'Hi' }],
     messages: [{ text: 'Hi' }, { text: 'And then?' }],
   })
-  expect(operations().filter(Boolean)).toEqual(['app-u:c:t'])
+  expect(operations()).toEqual(['app-u:c:t'])
 })
 
 test('what is said without a network outlives the page, and reaches the cloud once, in order', async () => {
@@ -184,10 +185,10 @@ test.each([
   ['has the turn', () => ({ status: 'error', errorData: { _tag: 'SyncConflictError' } }), [true, ['app-a:c:t']]],
   ['fails at it', () => Response.json({ status: 'error' }, { status: 560 }), [true, ['app-a:c:t', 'app-a:c:t:min']]],
 ])('a backend that %s costs no words', async (_, refuse, outcome) => {
-  answer = () => (calls.length === 1 ? refuse() : { status: 'success', value: null })
+  answer = ({ args }) => (args.operation && operations().length === 1 ? refuse() : { status: 'success', value: null })
   const activity = [{ id: 'a', kind: 'command', command: 'ls', output: '' } as const]
   const isTaken = open().saveAssistantTurn({ ...reply, activity })
-  await vi.waitFor(() => expect(calls).not.toEqual([]))
+  await vi.waitFor(() => expect(operations()).not.toEqual([]))
   dispatchEvent(new Event('online'))
   expect([await isTaken, operations()]).toEqual(outcome)
 })

@@ -24,7 +24,7 @@ import {
   TEXT_BYTES,
 } from './turn-events.ts'
 import { TurnWrites } from './turn-writes.ts'
-import { withUnsentChats, withUnsentTurns } from './unsent-turns.ts'
+import { withKnownPrompt, withUnsentChats, withUnsentTurns } from './unsent-turns.ts'
 
 const ERROR_BYTES = 16_384
 const DELTA_BYTES = 32_768
@@ -32,7 +32,7 @@ const EVENTS_PER_PAGE = 500
 const MOST_PAGES = 50
 const MOST_ENDED_TURNS = 200
 /** After that, what the browser knows is shown. What is new comes by itself. */
-const SLOW_MS = 5000
+const SLOW_MS = 300
 
 export interface StreamDelta {
   conversationId: string
@@ -253,18 +253,20 @@ export class AppConvexSyncService {
     if (accountId === this.#writes.accountId) void this.#cache.set(accountId, kind, value, id)
   }
 
-  async loadLatestConversation(shownBefore?: string) {
+  async loadLatestConversation(places?: readonly string[]) {
     await this.whenKnown()
     const { accountId } = this.#writes
     const known = async () => {
       const rows = (await this.#readKnown(accountId)) ?? (this.#writes.all.length > 0 ? [] : null)
       return rows && this.#withOwn(rows)
     }
-    const rows = await toldOrKnown(this.#askForList(), known)
+    // For both together.
+    const slow = isSlow()
+    const rows = await toldOrKnown(this.#askForList(), known, slow)
     if (!rows) return null
     const conversations = toConversationSummaries(rows, accountId)
-    const conversationId = conversationToOpen(conversations, shownBefore)
-    const snapshot = conversationId ? await this.loadConversationSnapshot(conversationId) : null
+    const conversationId = conversationToOpen(conversations, places)
+    const snapshot = conversationId ? await this.loadConversationSnapshot(conversationId, slow) : null
     const since = toldSince(conversations, rows.length)
     return { lastEventSeq: 0, messages: [], ...snapshot, conversations, conversationId, since }
   }
@@ -277,13 +279,16 @@ export class AppConvexSyncService {
   }
 
   /** From the cloud, or else what this browser knows of it. */
-  async loadConversationSnapshot(conversationId: string): Promise<CloudTranscript | null> {
+  async loadConversationSnapshot(conversationId: string, slow = isSlow()): Promise<CloudTranscript | null> {
     await this.whenKnown()
-    return toldOrKnown(this.askForConversation(conversationId), async () => {
-      const known = await this.#cache.get(this.#writes.accountId, 'snapshot', conversationId)
-      if (!known && this.#writes.waitingIn(conversationId).length === 0) return null
-      return { ...this.#toMessages(conversationId, readSessionSnapshot(known)), isFromHere: true }
-    })
+    const known = async () => {
+      const kept = await this.#cache.get(this.#writes.accountId, 'snapshot', conversationId)
+      const copy = readSessionSnapshot(kept)
+      const unsent = withKnownPrompt(this.#writes.waitingIn(conversationId), copy)
+      if (!kept && unsent.length === 0) return null
+      return { ...this.#toMessages(conversationId, copy, unsent), isFromHere: true }
+    }
+    return toldOrKnown(this.askForConversation(conversationId), known, slow)
   }
 
   /** Null when the cloud doesn't tell. */
@@ -319,9 +324,13 @@ export class AppConvexSyncService {
     return read
   }
 
-  #toMessages(conversationId: string, snapshot: CloudSessionSnapshot): SyncedConversationSnapshot {
+  #toMessages(
+    conversationId: string,
+    snapshot: CloudSessionSnapshot,
+    unsent = this.#writes.waitingIn(conversationId),
+  ): SyncedConversationSnapshot {
     const { lastEventSeq } = snapshotToChatMessages(snapshot)
-    const whole = withUnsentTurns(snapshot, this.#writes.waitingIn(conversationId))
+    const whole = withUnsentTurns(snapshot, unsent)
     return { ...snapshotToChatMessages(whole, { conversationId }), lastEventSeq }
   }
 
@@ -353,10 +362,15 @@ export class AppConvexSyncService {
 const nothingSaid = { text: '', activity: [], errorText: '', ending: 'interrupted' }
 
 /** What the cloud tells. When it doesn't, or takes long, what is known already. */
-async function toldOrKnown<Value>(told: Promise<Value>, known: () => Promise<Value>): Promise<Value> {
-  const slow = new Promise<null>((resolve) => setTimeout(resolve, SLOW_MS, null))
+async function toldOrKnown<Value>(
+  told: Promise<Value>,
+  known: () => Promise<Value>,
+  slow: Promise<null>,
+): Promise<Value> {
   return (await Promise.race([told, slow])) ?? (await known()) ?? told
 }
+
+const isSlow = () => new Promise<null>((resolve) => setTimeout(resolve, SLOW_MS, null))
 
 /** The whole turn, and its reply alone. */
 function turnWrites(turn: AssistantTurn, createdMs: number) {

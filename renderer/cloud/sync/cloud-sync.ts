@@ -6,10 +6,10 @@ import type { EntryChange } from './left-changes.ts'
 
 /** The account's copy of conversations in the cloud. Null where neither the cloud nor this browser knows anything. */
 export interface CloudSync {
-  /** The list, which tells all that was said `since` then; with `shownBefore` if it is still there, or else the newest. */
+  /** The list, which tells all that was said `since` then; with the first of `places` that is still there, or else the newest. */
   loadLatestConversation(
     accountId: string,
-    shownBefore?: string,
+    places?: readonly string[],
   ): Promise<(CloudTranscript & { conversations: readonly ConversationSummary[]; since: number }) | null>
   loadConversationSnapshot(accountId: string, conversationId: string): Promise<CloudTranscript | null>
   /** Whether the cloud has taken it. That may be long after, and on another page. */

@@ -4,7 +4,28 @@ import { SealedStore } from './sealed-store.ts'
 
 /** What a browser keeps of an account. */
 export type CacheKind =
-  CopyKind | 'outbox' | 'draft' | 'leftDrafts' | 'promptStash' | 'composerDispatchMode' | 'turnWrite' | 'entryChange'
+  | CopyKind
+  | 'outbox'
+  | 'draft'
+  | 'unsent'
+  | 'unsentFiles'
+  | 'lastChat'
+  | 'composerDispatchMode'
+  | 'turnWrite'
+  | 'entryChange'
+  | KindOfOlderPrograms
+
+type KindOfOlderPrograms = 'leftDrafts' | 'promptStash'
+
+/** Under this name lies what was written without an account. */
+export const NOBODY = 'local'
+
+/** `id` where there are several of a kind. */
+export interface CachePlace {
+  readonly accountId: string
+  readonly kind: CacheKind
+  readonly id?: string
+}
 
 /** Copies of what the cloud has told. */
 type CopyKind = 'conversations' | 'snapshot' | 'environments' | 'desktopHosts'
@@ -39,6 +60,22 @@ export class LocalCache {
     if (!accountId) return
     const record = { key: keyOf(accountId, kind, id), accountId, kind, value, updatedAtMs: Date.now() }
     await this.#store.put(record, kind === 'snapshot' ? { mostUnstored: 64 } : {})
+  }
+
+  /** Several at once, also of different accounts: on the disk is all of it or nothing. */
+  change(come: readonly (CachePlace & { readonly value: unknown })[], gone: readonly CachePlace[]): Promise<void> {
+    const keyAt = ({ accountId, kind, id }: CachePlace) => keyOf(accountId, kind, id)
+    const updatedAtMs = Date.now()
+    return this.#store.change(
+      come.map(({ id, ...record }) => ({ ...record, key: keyAt({ ...record, id }), updatedAtMs })),
+      gone.map(keyAt),
+    )
+  }
+
+  /** The ids of a kind that begin so. */
+  async ids(accountId: string, kind: CacheKind, prefix: string): Promise<readonly string[]> {
+    const before = `${keyOf(accountId, kind)}:`
+    return (await this.#store.keys(before + prefix)).map((key) => key.slice(before.length))
   }
 
   async delete(accountId: string, kind: CacheKind, id?: string): Promise<void> {

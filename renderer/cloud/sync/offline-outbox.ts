@@ -5,7 +5,7 @@ import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { hasMobileBridge, subscribeMobileEvents } from '../../host-bridge/phone-bridge.ts'
 import { type CloudRequestOptions, cloudRequest, type HttpJsonError } from '../http-json.ts'
 import { isBrowserOffline, isPassingFailure } from '../offline-errors.ts'
-import type { LocalCache } from './local-cache.ts'
+import { type LocalCache, NOBODY } from './local-cache.ts'
 import { type OutboxEntry, placeEntry, readOutboxEntry } from './outbox-entry.ts'
 import type { OutboxRequest } from './outbox-requests.ts'
 
@@ -44,9 +44,6 @@ const readDraft = recordReader<Draft>({
   attachments: (value) => (Array.isArray(value) ? value : []),
   updatedAtMs: number(),
 })
-
-/** Under this name lies what was typed without an account. */
-const NOBODY = 'local'
 
 /** For the commands that send such requests. */
 export class Outbox extends Context.Service<Outbox, OfflineOutbox>()('vantrel/OfflineOutbox') {}
@@ -184,27 +181,6 @@ export class OfflineOutbox {
 
   async clearDraft(sessionId: string, accountId = this.#accountId): Promise<void> {
     await this.#cache.delete(accountId || NOBODY, 'draft', sessionId.trim())
-  }
-
-  /** What was begun in conversations that are no longer shown, by their ids. */
-  async saveLeftDrafts(drafts: Readonly<Record<string, string>>, accountId = this.#accountId): Promise<void> {
-    const owner = accountId || NOBODY
-    if (Object.keys(drafts).length > 0) await this.#cache.set(owner, 'leftDrafts', drafts)
-    else await this.#cache.delete(owner, 'leftDrafts')
-  }
-
-  loadLeftDrafts(accountId = this.#accountId): Promise<unknown> {
-    return this.#cache.get(accountId || NOBODY, 'leftDrafts')
-  }
-
-  /** Prompts that wait for the end of a turn. */
-  saveQueue(queue: readonly unknown[], accountId = this.#accountId): Promise<void> {
-    const owner = accountId || NOBODY
-    return queue.length > 0 ? this.#cache.set(owner, 'promptStash', queue) : this.#cache.delete(owner, 'promptStash')
-  }
-
-  loadQueue(accountId = this.#accountId): Promise<unknown> {
-    return this.#cache.get(accountId || NOBODY, 'promptStash')
   }
 
   /** Sends when the network or the person comes back. Call the result to end it. */

@@ -36,6 +36,34 @@ export class SealedStore {
     for (const { key } of unstored.slice(0, Math.max(0, unstored.length - mostUnstored))) this.#memory.delete(key)
   }
 
+  /** Several at once: on the disk is all of it or nothing. */
+  async change(come: readonly StoredRecord[], gone: readonly string[]): Promise<void> {
+    for (const key of gone) this.#memory.delete(key)
+    for (const record of come) this.#memory.set(record.key, record)
+    await this.#attempt(async ({ database, key }) => {
+      const sealed = await Promise.all(
+        come.map(async (record) => ({
+          ...record,
+          value: await sealWebLocalRecord(key, DATABASE, record.key, JSON.stringify(record.value)),
+        })),
+      )
+      await changed(database, (store) => {
+        for (const key of gone) store.delete(key)
+        for (const record of sealed) store.put(record)
+      })
+      for (const record of come) if (this.#memory.get(record.key) === record) this.#memory.delete(record.key)
+    })
+  }
+
+  /** Those that begin so, without opening anything. */
+  async keys(prefix: string): Promise<readonly string[]> {
+    const stored = await this.#attempt(({ database }) =>
+      asked(database, (store) => store.getAllKeys(startingWith(prefix))),
+    )
+    const unstored = [...this.#memory.keys()].filter((key) => key.startsWith(prefix))
+    return [...new Set([...(stored ?? []).map(String), ...unstored])]
+  }
+
   /** Undefined when there is none that can be read. */
   async get(key: string): Promise<unknown> {
     const known = this.#memory.get(key)
@@ -56,8 +84,7 @@ export class SealedStore {
   /** Those whose keys begin so, in their order. */
   async list(prefix: string): Promise<readonly unknown[]> {
     const stored = await this.#attempt(async ({ database, key }) => {
-      const range = IDBKeyRange.bound(prefix, `${prefix}\uffff`)
-      const found: StoredRecord[] = await asked(database, (store) => store.getAll(range))
+      const found: StoredRecord[] = await asked(database, (store) => store.getAll(startingWith(prefix)))
       return Promise.all(found.filter((record) => !this.#memory.has(record.key)).map((record) => opened(key, record)))
     })
     const unstored = [...this.#memory.values()].filter(({ key }) => key.startsWith(prefix)).map(({ value }) => value)
@@ -103,6 +130,8 @@ export class SealedStore {
     }
   }
 }
+
+const startingWith = (prefix: string) => IDBKeyRange.bound(prefix, `${prefix}\uffff`)
 
 interface Place {
   readonly database: IDBDatabase

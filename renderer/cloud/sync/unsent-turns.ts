@@ -40,6 +40,16 @@ export function withUnsentTurns(snapshot: CloudSessionSnapshot, unsent: readonly
   return { ...snapshot, events }
 }
 
+/**
+ * The cloud may have taken a prompt since a copy was made, but not its answer yet. That would stand in the copy as if it answered
+ * the prompt before.
+ */
+export function withKnownPrompt(unsent: readonly TurnWrite[], { events }: CloudSessionSnapshot): readonly TurnWrite[] {
+  const prompts = unsent.flatMap(({ writes }) => writes.filter((write) => 'userText' in write))
+  const known = new Set([...events.map(({ turnId }) => turnId), ...prompts.map(({ turn }) => turn)])
+  return unsent.filter(({ writes }) => known.has(writes[0]?.turn))
+}
+
 const isPrompt = ({ kind, toolName }: TurnEvent) => kind === 'user_message' || toolName === 'attachments'
 
 const eventsOf = ({ events, turn: turnId }: JsonRecord, afterSeq: number) =>

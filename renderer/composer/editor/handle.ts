@@ -11,6 +11,8 @@ import type { ComposerKeys } from './keys.ts'
 export interface EditorProps {
   /** The test id of the element in use, and the key under which the editor's handle is found. */
   readonly testId: string
+  /** The conversation: each has its own caret, and its own steps to undo. */
+  readonly chat: { readonly gen?: number; readonly id: string }
   readonly prompt: string
   /** Grows when the composer itself changes the prompt; what the person types comes from the editor. */
   readonly promptSyncVersion: number

@@ -12,8 +12,15 @@ export function classifyAttachmentFile({ name, type }: Pick<File, 'name' | 'type
   const told = type.split(';', 1)[0]!.trim().toLowerCase() || 'application/octet-stream'
   const known = kinds.find(([, endings]) => endings.includes(ending))
   if (known) return { category: known[0], mimeType: known[2] ?? told }
-  const document = documents.find(([, , mimeType]) => mimeType === told)
-  return { category: document?.[0] ?? (textTypes.test(told) ? 'text' : 'binary'), mimeType: told }
+  const mimeType = usualTypes[told] ?? told
+  const document = documents.find(([, , type]) => type === mimeType)
+  return { category: document?.[0] ?? (textTypes.test(mimeType) ? 'text' : 'binary'), mimeType }
+}
+
+/** Names that systems also have for these. */
+const usualTypes: Readonly<Record<string, string>> = {
+  'text/rtf': 'application/rtf',
+  'text/tab-separated-values': 'text/csv',
 }
 
 const textTypes = /^text\/|^application\/(?:json|xml)$|\+(?:json|xml)$/

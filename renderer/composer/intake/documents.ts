@@ -4,7 +4,7 @@ import { recordOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { base64Encode } from '#shared/text/base64.ts'
 import { formatByteSize } from '#shared/text/format.ts'
 import { hasDesktopBridge } from '../../host-bridge/host-kind.ts'
-import { MOST_FILES } from '../model.ts'
+import { MOST_FILES } from '../../session/drafts.ts'
 import { classifyAttachmentFile } from './classify-file.ts'
 import { couldNotAttach, type Intake, readFiles } from './read-files.ts'
 

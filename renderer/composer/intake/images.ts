@@ -6,6 +6,7 @@ import {
   isImageFile,
   LONGEST_INLINE_IMAGE_SIDE,
   LONGEST_PREVIEW_SIDE,
+  MOST_IMAGE_CHARS,
   MOST_IMAGE_FILE_BYTES,
   MOST_INLINE_IMAGE_CHARS,
   MOST_PREVIEW_CHARS,
@@ -22,10 +23,15 @@ async function readImageAttachment(file: File): Promise<ImageAttachment | string
   if (size > MOST_IMAGE_FILE_BYTES) return `"${name}" is over the 20 MB upload limit.`
   if (size === 0) return `"${name}" is empty.`
   const image = await decodeImage(file)
-  if (!image) return `Could not decode "${name}". Try PNG, JPEG, WebP, or GIF.`
+  const mimeType = imageMimeTypeForFile(file)
+  if (!image) {
+    if (!mimeType) return `Could not decode "${name}". Try PNG, JPEG, WebP, or GIF.`
+    const data = await base64Of(file)
+    if (data.length > MOST_IMAGE_CHARS) return `"${name}" is too large to attach.`
+    return { id: crypto.randomUUID(), name: name || 'image', mimeType, data, sizeBytes: size }
+  }
   const { naturalWidth: width, naturalHeight: height } = image
 
-  const mimeType = imageMimeTypeForFile(file)
   const isSmall = (size / 3) * 4 <= MOST_INLINE_IMAGE_CHARS && Math.max(width, height) <= LONGEST_INLINE_IMAGE_SIDE
   const stored =
     mimeType && isSmall
@@ -50,12 +56,12 @@ async function decodeImage(file: File): Promise<HTMLImageElement | null> {
   }
 }
 
-/** What to draw an image as until it is small enough: its longest side, and how finely. */
-type Attempts = readonly (readonly [longestSide: number, qualities: readonly number[]])[]
+/** What to draw an image as until it is small enough: its longest side, how finely, and what will do there at the end. */
+type Attempts = readonly (readonly [longestSide: number, qualities: readonly number[], mostChars?: number])[]
 
 const smallerImages: Attempts = [
   [LONGEST_INLINE_IMAGE_SIDE, [0.84, 0.72, 0.6, 0.48]],
-  [960, [0.68, 0.54, 0.42]],
+  [960, [0.68, 0.54, 0.42], MOST_IMAGE_CHARS],
   [720, [0.55, 0.4]],
 ]
 const smallerPreviews: Attempts = [[LONGEST_PREVIEW_SIDE, [0.68, 0.52, 0.4]]]
@@ -63,12 +69,13 @@ const smallerPreviews: Attempts = [[LONGEST_PREVIEW_SIDE, [0.68, 0.52, 0.4]]]
 /** The first attempt whose base64 text has at most so many characters, or the last. */
 async function drawJpeg(image: HTMLImageElement, attempts: Attempts, mostChars: number) {
   let jpeg: Awaited<ReturnType<typeof encodeJpeg>>
-  for (const [longestSide, qualities] of attempts) {
+  for (const [longestSide, qualities, mostAtLast = mostChars] of attempts) {
     const canvas = drawScaled(image, longestSide)
     for (const quality of qualities) {
       jpeg = await encodeJpeg(canvas, quality)
       if (jpeg.data.length <= mostChars) return jpeg
     }
+    if (jpeg!.data.length <= mostAtLast) return jpeg!
   }
   return jpeg!
 }

@@ -63,6 +63,7 @@ test('texts and PDFs are read; what only the cloud can read is refused', async (
     new File(['let a = 1'], 'main.ts', { type: 'video/mp2t' }),
     new File(['%PDF'], 'Report.PDF'),
     new File(['plain'], 'notes', { type: 'text/plain; charset=utf-8' }),
+    new File(['1\t2'], 'data', { type: 'text/tab-separated-values' }),
     new File([new Uint8Array([0xff, 0xfe, 0xe9, 0, 0x3b, 0])], 'prices.csv'),
     new File(['PK'], 'letter.docx'),
   ]
@@ -72,6 +73,7 @@ test('texts and PDFs are read; what only the cloud can read is refused', async (
     { name: 'main.ts', category: 'code', mimeType: 'text/typescript', extractedText: 'let a = 1', extractedChars: 9 },
     { name: 'Report.PDF', category: 'pdf', mimeType: 'application/pdf', dataBase64: btoa('%PDF') },
     { name: 'notes', category: 'text', mimeType: 'text/plain' },
+    { name: 'data', category: 'csv', mimeType: 'text/csv' },
     { name: 'prices.csv', extractedText: 'é;' },
   ])
 

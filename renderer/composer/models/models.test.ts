@@ -65,8 +65,9 @@ test('a model is found by agent, by account, and by its bare name', () => {
 })
 
 test('a prompt says which account, agent and program are to answer it, and how hard they think', () => {
-  const submit = (prompt: string, props: ComposerProps, chips: typeof initialComposer.chips = []) =>
+  const tell = (prompt: string, props: ComposerProps, chips: typeof initialComposer.chips = []) =>
     update(VXComposer, { ...initialComposer, prompt, chips }, Msg.RequestedSubmit(), props).asked
+  const submit = (...told: Parameters<typeof tell>) => tell(...told).slice(0, 1)
   const models = [
     { id: 'claude', label: 'Claude', provider: '', providerAccountId: 'a', harness: 'claude-code' },
     { id: 'gpt', label: 'GPT', provider: '', providerAccountId: 'b', harness: 'codex-app-server' },
@@ -87,7 +88,7 @@ test('a prompt says which account, agent and program are to answer it, and how h
   ])
   const mention = { id: 'm', kind: 'model', label: 'GPT', refId: 'gpt' } as const
   expect(submit('Hi', props, [mention])).toMatchObject(event({ model: 'gpt', providerAccountId: 'b' }))
-  expect(submit('/model gpt', props)).toContainEqual({
+  expect(tell('/model gpt', props)).toContainEqual({
     event: { _tag: 'ChangedModel', model: 'gpt', providerAccountId: 'b', harness: 'codex-app-server' },
   })
 })

@@ -1,6 +1,5 @@
 import { Port, port } from '#platform/page/index.ts'
 import { topLayerPresence } from '../../ui/headless/overlay/top-layer.tsx'
-import { visuallyHiddenStyle } from '../../ui/headless/parts.ts'
 import { buildPositionerArgs, positionerStyle } from '../../ui/headless/position/placement.ts'
 import { trackAnchoredPosition } from '../../ui/headless/position/track.ts'
 import { Icon } from '../../ui/icons/icon.tsx'
@@ -38,10 +37,6 @@ export const MentionPopover = ({ trigger, items, index, enterPicks, editor, onPi
             <span>{trigger.kind === 'tbench-arg' && runs > 0 ? `Terminal-Bench runs (${runs})` : title}</span>
             <span>↑↓ move · {enterPicks ? 'Enter' : 'Tab'} pick</span>
           </header>
-          {/* The focus stays in the text, so screen readers have to be told. */}
-          <span role="status" style={visuallyHiddenStyle}>
-            {items[index]?.label}
-          </span>
           <div role="listbox" aria-label={name}>
             {items.map((item, place) => (
               <button

@@ -87,7 +87,7 @@ function searchMentions(typed: string, sources: SuggestionSources): Found[] {
     ...mentionThreads
       .filter(({ kind }) => wants(kind))
       .map(({ id, kind, title, detail }): Found => {
-        const score = bestScore(query, [title, later(5)], [id, later(5)], [`${kind}:${title}`, later(5)])
+        const score = bestScore(query, [title, later(5)], [id, later(5)])
         const isThread = kind === 'thread'
         const label = isThread ? title : `@session:${id}`
         const standIn = isThread ? 'Conversation thread' : 'Terminal session'

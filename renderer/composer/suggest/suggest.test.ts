@@ -58,6 +58,8 @@ test.each([
   ['go on /clear', []],
   ['@main', ['main.rs', 'Mainline', 'Main']],
   ['@model:', ['Main']],
+  ['@thread', ['Mainline']],
+  ['@read', []],
   ['@', ['@agy', '.env', 'main.rs']],
   ['#12', ['#12 T', '#123 T']],
   ['#', ['#123 T', '#12 T']],

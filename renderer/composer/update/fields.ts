@@ -8,7 +8,7 @@ import { endEditing, writeOn } from './submit.ts'
 
 /** Things that only set or clear a field, or that the view around the composer has to do. */
 export const fieldHandlers: ComposerHandlers<FieldMessages> = {
-  UpdatedPrompt: (model, { value }) => [
+  UpdatedPrompt: (model, { value }) =>
     set(model, {
       prompt: value,
       submitted: null,
@@ -21,8 +21,6 @@ export const fieldHandlers: ComposerHandlers<FieldMessages> = {
       dismissedTriggerFrom:
         model.dismissedTriggerFrom === detectComposerTrigger(value)?.from ? model.dismissedTriggerFrom : null,
     }),
-    Event.ChangedDraft({ prompt: value }),
-  ],
   RemovedAttachment: (model, { id }, props) => [
     set(model, { attachments: model.attachments.filter((image) => image.id !== id), attachmentError: null }),
     writeOn(props),

@@ -1,15 +1,24 @@
 import { set } from '#platform/page/index.ts'
 import { formatByteSize } from '#shared/text/format.ts'
 import { MOST_IMAGES } from '../../base/images.ts'
+import { type Draft, joinById, MOST_FILES } from '../../session/drafts.ts'
 import { isImageFile } from '../../session/image-files.ts'
 import { shiftedShortcutLabel } from '../../ui/shortcut-label.ts'
 import { FocusEditor } from '../editor/focus-editor.ts'
 import { IngestUrl, ProcessDocuments, ProcessImages } from '../intake/commands.ts'
-import { type ComposerHandlers, Event, editorTestId, type IntakeMessages, MOST_FILES, Msg } from '../model.ts'
-import { addToDraft } from './chats.ts'
+import {
+  type ComposerHandlers,
+  type ComposerModel,
+  type ComposerNext,
+  type ComposerProps,
+  Event,
+  editorTestId,
+  type IntakeMessages,
+  Msg,
+} from '../model.ts'
 import { pastedTextFile } from './pasted-text.ts'
 import { chipFromCitation, chipFromDiffReview, chipFromPreviewPick } from './received-chips.ts'
-import { joinById, replaceById, rewrite } from './rewrite.ts'
+import { replaceById, rewrite } from './rewrite.ts'
 
 /** Comments on a diff push out older references. */
 const MOST_CHIPS = 20
@@ -19,7 +28,7 @@ export const intakeHandlers: ComposerHandlers<IntakeMessages> = {
   AppliedExternalPrefill: (model, { text, append }) => {
     const before = append ? model.prompt.trimEnd() : ''
     const prompt = before ? `${before} ${text.trim()}` : text
-    return [rewrite(model, { prompt }), Event.ChangedDraft({ prompt })]
+    return rewrite(model, { prompt })
   },
   ReceivedExternalAttachments: (model, { attachments, replace }) =>
     set(model, {
@@ -41,44 +50,48 @@ export const intakeHandlers: ComposerHandlers<IntakeMessages> = {
   },
 
   ChoseFiles: (model, { files }, props) => {
-    const { attachDisabledReason, sessionId } = props
-    const { attachments, fileAttachments, imagesInWork, documentsInWork } = model
-    const chatId = model.chat.id
+    const { attachDisabledReason } = props
     const images = attachDisabledReason ? [] : files.filter(isImageFile)
     const documents = files.filter((file) => !isImageFile(file))
+    const chosen = (files: readonly File[]) => (files.length > 0 ? [{ chatId: model.chat.id, files }] : [])
     const isRefused = images.length + documents.length < files.length
     return [
       set(model, {
         draggingFiles: false,
-        imagesInWork: imagesInWork + Math.min(images.length, 1),
-        documentsInWork: documentsInWork + Math.min(documents.length, 1),
+        imagesInWork: [...model.imagesInWork, ...chosen(images)],
+        documentsInWork: [...model.documentsInWork, ...chosen(documents)],
         attachmentError: (isRefused && attachDisabledReason) || null,
       }),
-      images.length > 0 &&
-        ProcessImages({ files: images, existingCount: attachments.length }).as((read) =>
-          Msg.CompletedProcessImages({ chatId, ...read }),
-        ),
-      documents.length > 0 &&
-        ProcessDocuments({ files: documents, existingCount: fileAttachments.length, sessionId }).as((read) =>
-          Msg.CompletedProcessDocuments({ chatId, ...read }),
-        ),
+      images.length > 0 && readImages(model, images),
+      documents.length > 0 && readDocuments(model, documents, props),
       images.length + documents.length > 0 && FocusEditor({ editor: editorTestId(props) }),
     ]
   },
-  CompletedProcessImages: (model, { chatId, attachments, error }) =>
-    set(
-      addToDraft(model, chatId, (draft) => ({
-        attachments: [...draft.attachments, ...attachments].slice(0, MOST_IMAGES),
-      })),
-      { imagesInWork: model.imagesInWork - 1, attachmentError: error ?? model.attachmentError },
-    ),
-  CompletedProcessDocuments: (model, { chatId, attachments, error }) =>
-    set(
-      addToDraft(model, chatId, (draft) => ({
-        fileAttachments: [...draft.fileAttachments, ...attachments].slice(0, MOST_FILES),
-      })),
-      { documentsInWork: model.documentsInWork - 1, attachmentError: error ?? model.attachmentError },
-    ),
+  Appeared: (model, _, props) => [
+    model,
+    ...model.imagesInWork.map(({ files }) => readImages(model, files)),
+    ...model.documentsInWork.map(({ files }) => readDocuments(model, files, props)),
+  ],
+  CompletedProcessImages: (model, { attachments, error }) => {
+    const [chosen, ...imagesInWork] = model.imagesInWork
+    if (chosen && chosen.chatId !== model.chat.id)
+      return readForOther(set(model, { imagesInWork }), chosen.chatId, { attachments })
+    return set(model, {
+      attachments: [...model.attachments, ...attachments].slice(0, MOST_IMAGES),
+      imagesInWork,
+      attachmentError: error ?? model.attachmentError,
+    })
+  },
+  CompletedProcessDocuments: (model, { attachments: fileAttachments, error }) => {
+    const [chosen, ...documentsInWork] = model.documentsInWork
+    if (chosen && chosen.chatId !== model.chat.id)
+      return readForOther(set(model, { documentsInWork }), chosen.chatId, { fileAttachments })
+    return set(model, {
+      fileAttachments: [...model.fileAttachments, ...fileAttachments].slice(0, MOST_FILES),
+      documentsInWork,
+      attachmentError: error ?? model.attachmentError,
+    })
+  },
 
   ClickedIngestUrl: (model, { url }, props) =>
     model.ingestingUrl === url
@@ -107,3 +120,14 @@ export const intakeHandlers: ComposerHandlers<IntakeMessages> = {
     })
   },
 }
+
+const readImages = ({ attachments }: ComposerModel, files: readonly File[]) =>
+  ProcessImages({ files, existingCount: attachments.length }).as(Msg.CompletedProcessImages)
+
+const readDocuments = ({ fileAttachments }: ComposerModel, files: readonly File[], { sessionId }: ComposerProps) =>
+  ProcessDocuments({ files, existingCount: fileAttachments.length, sessionId }).as(Msg.CompletedProcessDocuments)
+
+const readForOther = (model: ComposerModel, sessionId: string, read: Partial<Draft>): ComposerNext => [
+  model,
+  Event.ReadForOther({ sessionId, attachments: [], fileAttachments: [], ...read }),
+]

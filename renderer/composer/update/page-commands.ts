@@ -29,9 +29,5 @@ export function runPageCommand(
   const isWanted = ({ id, label, runtimeId = '' }: ComposerModelOption) =>
     wanted && [id, label, runtimeId].some((name) => name.toLowerCase().includes(wanted))
   const chosen = offeredModels(props).find((row) => !isUnavailableModelOption(row) && isWanted(row))
-  return [
-    done,
-    Event.ChangedDraft({ prompt: '' }),
-    chosen ? Event.ChangedModel(toChosenModel(chosen)) : Event.ExecutedSlashCommand({ command, args }),
-  ]
+  return [done, chosen ? Event.ChangedModel(toChosenModel(chosen)) : Event.ExecutedSlashCommand({ command, args })]
 }

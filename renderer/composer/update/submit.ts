@@ -1,8 +1,8 @@
 import { set } from '#platform/page/index.ts'
 import type { FollowUpDelivery, QueuedTurn } from '#shared/contracts/composer-payload.ts'
+import { type Draft, draftOf, isEmptyDraft, joinDrafts } from '../../session/drafts.ts'
 import { FocusEditor } from '../editor/focus-editor.ts'
 import {
-  type ComposerDraftSnapshot,
   type ComposerHandlers,
   type ComposerModel,
   type ComposerNext,
@@ -13,7 +13,7 @@ import {
 } from '../model.ts'
 import { modelOfPrompt } from '../models/chosen-model.ts'
 import { readPageCommand, runPageCommand } from './page-commands.ts'
-import { draftOf, emptyComposer, isEmptyDraft, joinDrafts, rewrite } from './rewrite.ts'
+import { emptyComposer, rewrite } from './rewrite.ts'
 
 /** Sending a prompt, and the follow-ups that wait. */
 export const submitHandlers: ComposerHandlers<SubmitMessages> = {
@@ -28,9 +28,7 @@ export const submitHandlers: ComposerHandlers<SubmitMessages> = {
   },
   ReturnedDraft: (model, { draft }) => {
     const sent = draft ?? model.submitted
-    if (!sent) return model
-    const returned = joinDrafts(sent, model)
-    return [rewrite(model, returned, { submitted: null }), Event.ChangedDraft({ prompt: returned.prompt })]
+    return sent ? rewrite(model, joinDrafts(sent, model), { submitted: null }) : model
   },
 
   StartedEditingLatestQueued: (model, _, props) => startEditing(model, props.queuedTurns?.at(-1), props),
@@ -48,7 +46,7 @@ export const writeOn = (props: ComposerProps) => FocusEditor({ editor: editorTes
 
 /** Files, or a page of the web. */
 export const isReading = ({ imagesInWork, documentsInWork, ingestingUrl }: ComposerModel): boolean =>
-  imagesInWork + documentsInWork > 0 || ingestingUrl !== null
+  imagesInWork.length + documentsInWork.length > 0 || ingestingUrl !== null
 
 export const canSubmit = (model: ComposerModel, { sendDisabled, submitting }: ComposerProps): boolean =>
   !sendDisabled && !submitting && !isReading(model) && !isEmptyDraft(model)
@@ -59,11 +57,7 @@ function submit(model: ComposerModel, otherWay: boolean, props: ComposerProps): 
 }
 
 /** A prompt that is sent while a turn runs says what is to happen with it. */
-function submitted(
-  { prompt, chips, attachments, fileAttachments }: ComposerDraftSnapshot,
-  otherWay: boolean,
-  props: ComposerProps,
-) {
+function submitted({ prompt, chips, attachments, fileAttachments }: Draft, otherWay: boolean, props: ComposerProps) {
   const mentioned = chips.find(({ kind, refId }) => kind === 'model' && refId)
   return Event.Submitted({
     prompt: prompt.trim(),

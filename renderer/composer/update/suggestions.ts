@@ -1,5 +1,6 @@
 import { set } from '#platform/page/index.ts'
 import type { ContextChip } from '#shared/contracts/composer-payload.ts'
+import { joinById } from '../../session/drafts.ts'
 import { InsertInlineChip } from '../editor/chip-commands.ts'
 import { mentionOf } from '../editor/mention.ts'
 import {
@@ -15,7 +16,7 @@ import type { SuggestionItem } from '../suggest/types.ts'
 import { ghostSuggestion } from './ghost-suggestion.ts'
 import { runPageCommand, runsWhenPicked } from './page-commands.ts'
 import { openPopover, type Popover } from './popover.ts'
-import { joinById, rewrite } from './rewrite.ts'
+import { rewrite } from './rewrite.ts'
 import { stepPromptHistory } from './step-history.ts'
 
 /** What the composer offers instead of typing: suggestions for a word or for an empty prompt, and earlier prompts. */
@@ -32,7 +33,7 @@ export const suggestionHandlers: ComposerHandlers<SuggestionMessages> = {
 
   AcceptedPromptSuggestion: (model, _, props) => {
     const prompt = ghostSuggestion(model, props)?.text
-    return prompt ? [rewrite(model, { prompt }, { suggestionIndex: 0 }), Event.ChangedDraft({ prompt })] : model
+    return prompt ? rewrite(model, { prompt }, { suggestionIndex: 0 }) : model
   },
   CycledPromptSuggestion: (model) => set(model, { suggestionIndex: model.suggestionIndex + 1 }),
 
@@ -63,10 +64,8 @@ export const isWalking = ({ historyPosition, prompt }: ComposerModel): boolean =
 function pick(model: ComposerModel, item: SuggestionItem, { trigger }: Popover, props: ComposerProps): ComposerNext {
   const before = model.prompt.slice(0, trigger.from)
   /** `isDone`: nothing more is suggested for the text as it then is. */
-  const write = (prompt: string, isDone: boolean): ComposerNext => [
-    rewrite(model, { prompt }, { mentionDismissedForPrompt: isDone ? prompt : null }),
-    Event.ChangedDraft({ prompt }),
-  ]
+  const write = (prompt: string, isDone: boolean) =>
+    rewrite(model, { prompt }, { mentionDismissedForPrompt: isDone ? prompt : null })
   switch (item.kind) {
     case 'tbench-task':
       return write(before + item.slug, true)

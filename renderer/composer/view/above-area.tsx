@@ -49,7 +49,7 @@ const EditingBanner = ({ send }: Pick<Parts, 'send'>) => (
 
 const Chips = ({ model, send }: Parts) => {
   const { chips, fileAttachments, documentsInWork } = model
-  if (chips.length + fileAttachments.length + documentsInWork === 0) return null
+  if (chips.length + fileAttachments.length + documentsInWork.length === 0) return null
   const shares = sharesRead(fileAttachments)
   return (
     <div class="vx-composer-chips" data-testid="vx-composer-context-chips">
@@ -64,7 +64,7 @@ const Chips = ({ model, send }: Parts) => {
           onRemove={() => send(Msg.RemovedFileAttachment({ id: file.id }))}
         />
       ))}
-      {documentsInWork > 0 && (
+      {documentsInWork.length > 0 && (
         <span class="vx-chip" role="status">
           <LoadingRing size={12} />
           Extracting file…
@@ -86,7 +86,7 @@ function sharesRead(files: readonly FileAttachment[]): readonly number[] {
 
 const Images = ({ model, props, send }: ComposerParts) => {
   const { attachments, imagesInWork, attachmentError } = model
-  if (attachments.length + imagesInWork === 0 && !attachmentError) return null
+  if (attachments.length + imagesInWork.length === 0 && !attachmentError) return null
   return (
     <div class="vx-composer-images" data-testid="vx-composer-attachments">
       {attachments.map((image) => (
@@ -99,7 +99,7 @@ const Images = ({ model, props, send }: ComposerParts) => {
           />
         </span>
       ))}
-      {imagesInWork > 0 && (
+      {imagesInWork.length > 0 && (
         <span role="status">
           <LoadingRing size={14} label="Reading images" />
         </span>

@@ -1,7 +1,7 @@
+import { isEmptyDraft } from '../../session/drafts.ts'
 import { Icon } from '../../ui/icons/icon.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
 import { Msg } from '../model.ts'
-import { isEmptyDraft } from '../update/rewrite.ts'
 import { canSubmit } from '../update/submit.ts'
 import type { ComposerParts } from './parts.ts'
 
@@ -10,7 +10,7 @@ export const ComposerActions = ({ model, props, send }: ComposerParts) => {
   const { running = false, dispatchMode = 'queue' } = props
   /** What is written can go out beside the running turn. */
   const besideTurn = running && !model.editing && !isEmptyDraft(model)
-  const delivery = dispatchMode === 'queue' ? 'Queue' : 'Steer'
+  const [delivery, otherWay] = dispatchMode === 'queue' ? ['Queue', 'steer'] : ['Steer', 'queue']
   return (
     <>
       {running && (
@@ -39,7 +39,11 @@ export const ComposerActions = ({ model, props, send }: ComposerParts) => {
           testId={besideTurn ? 'composer-send-running' : (props.sendTestId ?? 'vx-send-btn')}
           attrs={{
             'aria-label': besideTurn ? delivery : (props.sendAriaLabel ?? 'Send message'),
-            title: model.editing ? 'Save edit' : besideTurn ? delivery : 'Send',
+            title: model.editing
+              ? 'Save edit'
+              : besideTurn
+                ? `${delivery} (Enter), or ${otherWay} (Ctrl+Enter)`
+                : 'Send',
             onMouseDown: keepFocus,
           }}
           onClick={() => send(Msg.RequestedSubmit())}

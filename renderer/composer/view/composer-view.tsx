@@ -1,11 +1,13 @@
 import { type Here, Port } from '#platform/page/index.ts'
 import { MOST_IMAGES } from '../../base/images.ts'
+import { MOST_FILES } from '../../session/drafts.ts'
 import { WordSwitcher } from '../../ui/controls/word-switcher.tsx'
+import { visuallyHiddenStyle } from '../../ui/headless/parts.ts'
 import type { ComposerKeys } from '../editor/keys.ts'
 import { ComposerTextarea } from '../editor/plain/composer-textarea.tsx'
 import { RichEditor } from '../editor/rich/rich-editor.tsx'
 import { PasteDrop } from '../intake/paste-drop.ts'
-import { type ComposerModel, type ComposerProps, type ComposerShape, editorTestId, MOST_FILES, Msg } from '../model.ts'
+import { type ComposerModel, type ComposerProps, type ComposerShape, editorTestId, Msg } from '../model.ts'
 import { MentionPopover } from '../suggest/mention-popover.tsx'
 import { ghostSuggestion } from '../update/ghost-suggestion.ts'
 import { openPopover, type Popover } from '../update/popover.ts'
@@ -44,6 +46,10 @@ export const ComposerView = ({ model, props, send }: Here<ComposerShape>) => {
       <ComposerAboveArea model={model} props={props} send={send} />
       <Port of={PasteDrop} on={send}>
         <div class="vx-composer-host" data-dragging={model.draggingFiles ? 'true' : undefined}>
+          {/* The focus stays in the text, so screen readers have to be told. They hear only of a change in a region that stays. */}
+          <span role="status" style={visuallyHiddenStyle}>
+            {popover?.items[popover.index]?.label}
+          </span>
           {popover && (
             <MentionPopover
               {...popover}
@@ -73,6 +79,7 @@ export const ComposerView = ({ model, props, send }: Here<ComposerShape>) => {
               )}
               <Editor
                 testId={editorTestId(props)}
+                chat={model.chat}
                 prompt={model.prompt}
                 promptSyncVersion={model.promptSyncVersion}
                 chips={model.chips}
@@ -114,8 +121,12 @@ const sizeOf = (prompt: string) => {
 }
 
 const modes = [
-  { value: 'local', word: 'Local' },
-  { value: 'cloud', word: 'Cloud' },
+  { value: 'local', word: 'Local', title: 'Without an account: chats are kept on this computer only' },
+  {
+    value: 'cloud',
+    word: 'Cloud',
+    title: 'With your account: chats are on all your devices. The model is chosen below',
+  },
 ] as const
 
 const isFull = ({ attachments, fileAttachments }: ComposerModel) =>

@@ -77,10 +77,10 @@ describe.each(['textarea', 'rich'] as const)('in the %s editor', (editorEngine) 
     await expect
       .element(page.getByTestId('composer-file-attachment').nth(1))
       .toHaveTextContent('pasted-text-2.txt39 KB · only its beginning is read')
-    paste({ 'image/png': new File(['no image'], 'shot.png', { type: 'image/png' }) })
+    paste({ 'image/heic': new File(['no image'], 'shot.heic', { type: 'image/heic' }) })
     await expect
       .element(page.getByTestId('vx-attachment-error'))
-      .toHaveTextContent('Could not decode "shot.png". Try PNG, JPEG, WebP, or GIF.')
+      .toHaveTextContent('Could not decode "shot.heic". Try PNG, JPEG, WebP, or GIF.')
     expect(text()).toBe('Run  now')
   })
 

@@ -14,6 +14,7 @@ import { fieldHandlers } from '../update/fields.ts'
 import { intakeHandlers } from '../update/intake.ts'
 import { submitHandlers } from '../update/submit.ts'
 import { suggestionHandlers } from '../update/suggestions.ts'
+import { tellDraft } from '../update/tell-draft.ts'
 import { ComposerView } from './composer-view.tsx'
 
 /** Where a person writes what the agent is to do: text, files and references, until they are sent. */
@@ -22,16 +23,22 @@ export const VXComposer = component<ComposerShape>('VXComposer', {
   keep: {
     as: ({ draftKey = '' }) => draftKey,
     restore: (model) =>
-      set(model, { imagesInWork: 0, documentsInWork: 0, ingestingUrl: null, draggingFiles: false, pasteNotice: null }),
+      set(model, {
+        // Where the page keeps the draft, what it has is newer.
+        chat: { id: model.chat.id },
+        ingestingUrl: null,
+        draggingFiles: false,
+        pasteNotice: null,
+      }),
   },
-  update: mergeHandlers(chatHandlers, fieldHandlers, submitHandlers, suggestionHandlers, intakeHandlers),
+  update: tellDraft(mergeHandlers(chatHandlers, fieldHandlers, submitHandlers, suggestionHandlers, intakeHandlers)),
   subscriptions: (model, props) => [
     citations().as(Msg.ReceivedCitation),
     hasAwaitedHistory(model, props) &&
       once(`vx-composer/GoOnBack:${props.earlierHistory}`, Msg.SteppedHistory({ direction: 'backward' })),
   ],
   view: (here) => (
-    <Port of={ShownChat} args={{ gen: here.props.chatGen, id: here.props.sessionId }} on={here.send}>
+    <Port of={ShownChat} args={shownChat(here.props)} on={here.send}>
       <Port of={HandedOver} on={here.send}>
         {ComposerView(here)}
       </Port>
@@ -43,12 +50,12 @@ export const VXComposer = component<ComposerShape>('VXComposer', {
 const hasAwaitedHistory = ({ awaitedHistory, chat }: ComposerModel, { chatGen, earlierHistory = '' }: ComposerProps) =>
   awaitedHistory !== '' && awaitedHistory !== earlierHistory && chat.gen === chatGen
 
+const shownChat = ({ chatGen, found, sessionId }: ComposerProps) => ({ chatGen, found, sessionId })
+
 /** A port because its messages are drawn at once: nobody sees or goes on with what belongs to another conversation. */
-const ShownChat = port<ComposerMsg, { gen: number | undefined; id: string | undefined }>(
-  'vx-composer/ShownChat',
-  (_element, _args, emit) => {
-    const tell = () => emit(Msg.ChangedChat())
-    tell() // what was kept may be that of another one
-    return { change: tell }
-  },
-)
+const ShownChat = port<ComposerMsg, ReturnType<typeof shownChat>>('vx-composer/ShownChat', (_element, _args, emit) => {
+  const tell = () => emit(Msg.ChangedChat())
+  tell() // what was kept may be that of another one
+  emit(Msg.Appeared())
+  return { change: tell }
+})

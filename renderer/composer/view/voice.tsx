@@ -48,7 +48,7 @@ export const VoiceBar = ({ props, send }: Omit<ComposerParts, 'model'>) => {
         {voiceError || voiceNote || voiceStatusLabel(voiceState, voiceDuplexActive)}
       </span>
       {voicePartial.trim() && (
-        <span class="vx-composer-partial" data-testid="composer-voice-partial">
+        <span class="vx-composer-partial" aria-live="off" data-testid="composer-voice-partial">
           “{voicePartial.trim()}”
         </span>
       )}

@@ -1,7 +1,7 @@
 import { hostCommand } from '#platform/page/index.ts'
 import type { LocalConversationPlace } from '#shared/ipc/calls/conversations.ts'
 import type { AppMsg } from '../messages.ts'
-import type { Place } from '../reload-memory.ts'
+import type { Place } from '../place.ts'
 
 /**
  * Stored conversations. With an account they are the cloud's; with an empty `accountId` they are those that this
@@ -9,11 +9,11 @@ import type { Place } from '../reload-memory.ts'
  */
 
 /**
- * The list, and the newest conversation, or the one that was shown before the page was loaded again. With `wantsUnsent` also
- * what was typed before the program ended.
+ * The list, and the newest conversation, or the one that was shown before the page was loaded again, or in which something was
+ * written last and isn't sent.
  */
 export const HydrateAppConvex = hostCommand<
-  { accountId: string; awaitedAccountId?: string; before?: Place; wantsUnsent?: boolean },
+  { accountId: string; awaitedAccountId?: string; before?: Place },
   AppMsg<'ConvexHydrated'>
 >('vantrel/HydrateAppConvex')
 

@@ -4,7 +4,7 @@ import type { PageSettings } from '#shared/contracts/prefs.ts'
 import type { TurnStats } from '#shared/contracts/turn-stats.ts'
 import type { AgentMessage } from '#shared/ipc/events.ts'
 import type { ColorThemeId } from '#shared/theme/darklit.ts'
-import type { SentPrompt } from '../../../session/composer-bridge.ts'
+import type { Draft } from '../../../session/drafts.ts'
 
 /** What handlers ask of the page around the program and of the host, without an answer. */
 
@@ -43,7 +43,7 @@ export const PrefillComposer = hostCommand<{ text: string; append?: boolean }>('
 export const ReplaceAttachments = hostCommand<{ attachments: readonly ImageAttachment[] }>('vantrel/ReplaceAttachments')
 
 /** Gives a prompt back to the composer; without one, the last that was sent, because it was refused. */
-export const ReturnSubmittedDraft = hostCommand<{ prompt?: SentPrompt }>('vantrel/ReturnSubmittedDraft')
+export const ReturnSubmittedDraft = hostCommand<{ prompt?: Draft }>('vantrel/ReturnSubmittedDraft')
 
 /** Remembers how a reply went, for the next time its conversation is loaded. */
 export const RememberStats = hostCommand<{ conversationId: string; text: string; stats: TurnStats }>(

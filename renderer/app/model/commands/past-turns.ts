@@ -13,9 +13,9 @@ export const PutBackTurn = hostCommand<{ conversationId: string }, AppMsg<'Settl
   mode: 'queue',
 })
 
-/** Makes a new conversation of one that this machine keeps, with all that was said in it. */
+/** Makes a new conversation of one that this machine keeps, without its last `promptsBelow` prompts and what came of them. */
 export const ForkHere = hostCommand<
-  { conversationId: string; forkId: string; title: string },
+  { conversationId: string; forkId: string; title: string; promptsBelow: number },
   AppMsg<'SettledForkFromTurn'>
 >('vantrel/ForkHere', { mode: 'queue' })
 

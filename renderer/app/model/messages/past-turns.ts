@@ -16,7 +16,7 @@ export interface PastTurnMessages {
   RequestedPutBack: {}
   SettledPutBack: { conversationId: string; error: string | null }
 
-  /** Without an account the whole conversation is forked. `replySeq` is the place of the reply in the transcript, from 1. */
+  /** `replySeq` is the place of the reply in the transcript, from 1. */
   RequestedForkFromTurn: { sessionId: string; replySeq: number; turnId: string }
   SettledForkFromTurn: {
     /** The conversation that was to be forked. */

@@ -4,10 +4,12 @@ import type {
   FollowUpDelivery,
   ImageAttachment,
 } from '#shared/contracts/composer-payload.ts'
+import type { OpenDraft } from '../../../session/drafts.ts'
 
 /** Writing and sending prompts. */
 export interface PromptMessages {
-  DraftChanged: { value: string }
+  /** `chatGen` says where, `found` what the composer has taken in. */
+  DraftChanged: { draft: OpenDraft; chatGen?: number; found?: OpenDraft | null }
   /** Goes behind what is typed, as dictated words do. */
   InsertedMentionText: { text: string }
   Submit: {}

@@ -11,6 +11,7 @@ import type { QueuedFollowUp } from '../../model/composer-fields.ts'
 import { upsertConversationSummary } from '../../model/conversations.ts'
 import { type AppMessage, cutOffOf } from '../../model/transcript.ts'
 import { readSentPrompt } from '../compose-prompt.ts'
+import { heardOfAnswer } from './grow-reply.ts'
 import { noHeldText } from './show-text.ts'
 import { growingReply, isOwnTurn, setTurn, type Turn, turnOf } from './turn.ts'
 
@@ -141,9 +142,12 @@ export const endsWell = (ending: string): boolean => ![...stops, ...failures].in
  */
 export function endReply(reply: AppMessage, event: EndedEvent, at: number, selectedModel: string): AppMessage | null {
   const { ending, stats: told } = event
-  const { rawText, startedAtMs, statusPhase: _, statusDetail: __, answerStart: ___, ...said } = reply
+  const { startedAtMs, statusPhase: _, statusDetail: __, answerStart, ...said } = reply
   const hasStopped = wasStopped(ending)
   const hasFailed = failures.includes(ending)
+  // An attempt that broke off is all there is when no other has said a word.
+  const isCutShort = answerStart !== undefined && (hasStopped || hasFailed)
+  const rawText = isCutShort ? answerStart.text + heardOfAnswer(reply) : reply.rawText
   const reason = hasFailed || (hasStopped && !rawText.trim()) ? event.text.trim() : ''
   const activity = closeRunningThoughts(reply.activity, at).map((item) => {
     // A subagent may go on without the turn.

@@ -14,7 +14,7 @@ import { growingReply, newHostTurnId } from './turn.ts'
 
 type EventOf<Kind> = Extract<AgentWorkerEvent, { kind: Kind }>
 
-/** A program outside has chosen a model or a conversation for the person. */
+/** A program outside has chosen a model or a conversation for the person, or they have clicked on news of one. */
 export function followControl(
   model: AppModel,
   { conversationId, selectedModel = model.selectedModel }: EventOf<'programmatic_ui_sync'>,
@@ -22,7 +22,7 @@ export function followControl(
 ): AppStep {
   const [entered, ...requests] = model.authState === 'signed_out' ? enterLocalOnly(model) : [model]
   const next = set(entered, { selectedModel })
-  if (!conversationId || conversationId === model.conversationId) return [next, ...requests]
+  if (!conversationId) return [next, ...requests]
   const [shown, ...further] = showConversation(next, { id: conversationId }, page)
   return [shown, ...requests, ...further]
 }

@@ -26,6 +26,7 @@ export type WorkEvent = Extract<
 export function reduceWork(model: AppModel, event: WorkEvent, at: number): AppStep {
   switch (event.kind) {
     case 'subagent_update': {
+      if (!isOfShown(model, event)) return [model]
       const { id, status } = event.subagent
       const next = withSubagents(model, upsertSubagent(model.subagents, event.subagent), at)
       const hasStopped = id === model.subagentStoppingId && status !== 'running'
@@ -86,9 +87,9 @@ const closed = ({ rightPaneMode }: AppModel, mode: 'subagent' | 'jobs'): Pick<Ap
   rightPaneMode: rightPaneMode === mode ? 'closed' : rightPaneMode,
 })
 
-/** Before a conversation is opened, all jobs are listed. */
-const isOfShown = (model: AppModel, job: { conversationId: string }) =>
-  !model.conversationId || ['', model.conversationId].includes(job.conversationId)
+/** The host tells of the work of every conversation. What names none may belong to any. */
+const isOfShown = (model: AppModel, { conversationId = '' }: { readonly conversationId?: string }) =>
+  ['', model.conversationId].includes(conversationId)
 
 /** Turns that the agent began by itself, and that the page may not have seen. */
 function addWakeups(

@@ -99,12 +99,13 @@ test('a reply grows from thoughts, words and deeds, and is kept', () => {
   expect(names.filter((name) => name === 'StreamDelta')).toHaveLength(6)
 })
 
-test('of an attempt that failed nothing stays', () => {
+test('of an attempt that failed nothing stays, unless it was the last to say something', () => {
   const asked = (again = false): AgentWorkerEvent => ({ kind: 'answer_started', again, conversationId: 'c' })
   const begun = [asked(), reply('Done. '), asked(), thought('Really?'), reply('Let me che'), asked(true)]
   const { model } = play(atWork(signedIn), ...begun)
   expect(rowsOf(model)).toEqual([['said', 'Done.']])
   expect(lastOf(model)).toMatchObject({ text: '', rawText: '' })
+  expect(lastOf(play(model, ended('error')).model).text).toBe('Let me che')
 
   const whole = play(model, thought('Sure?'), reply('It is.'), ended('finished')).model
   expect(rowsOf(whole)).toEqual([
@@ -320,7 +321,7 @@ test('a turn of another window is shown but not saved', () => {
   const idle = { ...atWork(signedIn), streaming: false, activeTurnId: '', messages: [message('m', 'user', 'Hi')] }
   const inCloud = play(idle, command('old'), reply('Hello'), ended('finished'))
   expect(inCloud.model.messages.map(({ text }) => text)).toEqual(['Hi', 'Hello'])
-  expect(inCloud.names).toEqual(['ScheduleAppFadeSettle'])
+  expect(inCloud.names).toEqual(['ScheduleAppFadeSettle', 'TakeFollowUps'])
 
   // Its prompt is known to the host alone.
   const here = play({ ...idle, authState: 'local_only', authAccountId: '' }, reply('Hello'), ended('finished'))
@@ -359,9 +360,9 @@ test('the list tells of turns in other windows', () => {
   const model = { ...local, conversationId: 'shown', conversations }
   const known = play(model, [9, reply('Yes.')], [9, ended('finished')])
   expect(known.model.conversations).toEqual([summary('c', 9), summary('shown', 2)])
-  expect(known.names).toEqual([])
+  expect(known.names).toEqual(['TakeFollowUps'])
   const unknown = { ...model, conversations: [] }
-  expect(play(unknown, ended('finished')).names).toEqual(['ListNewestConversations'])
+  expect(play(unknown, ended('finished')).names).toEqual(['ListNewestConversations', 'TakeFollowUps'])
   // It may just have been archived.
   expect(play(unknown, ended('interrupted')).names).toEqual([])
 })
@@ -401,8 +402,10 @@ test('signing out forgets the account, which falling back to this machine does n
   expect(out.names).toContain('ForgetCloudAccess')
 
   expect(play(atWork(signedIn), auth('signed_in', 'acc')).names).not.toContain('FocusComposer')
-  const offline = play(atWork(signedIn), auth('local_only'), auth('checking'), auth('signed_out'))
+  const offline = play(atWork(signedIn), auth('local_only'), auth('checking'))
   expect(offline.model).toMatchObject({ authState: 'local_only', conversationId: 'c', streaming: true })
+  expect(play(offline.model, auth('signed_out')).model).toMatchObject({ messages: [], conversations: [] })
+  expect(play(atWork(local), auth('signed_out')).model).toMatchObject({ authState: 'local_only', streaming: true })
   expect(play(offline.model, auth('signed_in', 'other')).model).toMatchObject({ messages: [], authAccountId: 'other' })
   expect(play(atStart, reply('x'), auth('signed_in', 'acc')).argsOf('HydrateAppConvex')).toMatchObject([
     { accountId: 'acc' },

@@ -6,11 +6,13 @@ import type { AppModel } from '../../model/app-model.ts'
 import type { AppStep } from '../../model/app-shape.ts'
 import { noFilesShown } from '../../model/chat-info.ts'
 import { ApplyTheme, FocusField } from '../../model/commands/page.ts'
+import { TakeFollowUps } from '../../model/commands/unsent.ts'
 import type { PageFacts } from '../../model/page-facts.ts'
+import { ownersIn } from '../../model/unsent.ts'
 import { enterAccount, enterLocalOnly, resetAccount } from '../account.ts'
 import { switchToReadyModel } from '../model-choice.ts'
 import { showToast } from '../show-toast.ts'
-import { dropPrompt } from './end-answer.ts'
+import { dropPrompt, endsWell } from './end-answer.ts'
 import { followRevert } from './follow-revert.ts'
 import { reduceBackgroundTurn } from './reduce-background-turn.ts'
 import { addProgrammaticPrompt, followControl } from './reduce-programmatic.ts'
@@ -93,7 +95,7 @@ function followAccount(model: AppModel, { state, kind: _, ...account }: EventOf<
     case 'checking':
       return [model.authState === 'local_only' ? model : set(model, { authState: 'checking' })]
     case 'signed_out': {
-      if (model.authState === 'local_only' && !model.awaitedAccountId) return [model]
+      if (model.authState === 'local_only' && !model.awaitedAccountId && !model.hydratedAccountId) return [model]
       const [forgotten, ...requests] = resetAccount(model)
       const next = set(forgotten, {
         authState: 'signed_out',
@@ -120,14 +122,24 @@ function showRefusal(model: AppModel, { conversationId = model.conversationId, m
 
 function reduceTurn(model: AppModel, event: TurnEvent, at: number, fresh: Fresh): AppStep {
   const { conversationId = event.kind === 'turn_started' ? model.conversationId : conversationAtWork(model) } = event
-  return conversationId === model.conversationId
-    ? reduceShownTurn(model, event, at, fresh)
-    : reduceBackgroundTurn(model, conversationId, event, at, fresh)
+  const [next, ...requests] =
+    conversationId === model.conversationId
+      ? reduceShownTurn(model, event, at, fresh)
+      : reduceBackgroundTurn(model, conversationId, event, at, fresh)
+  if (event.kind !== 'ended' || !endsWell(event.ending) || isAtWork(next, conversationId)) return [next, ...requests]
+  // What has waited for this in a window that is closed.
+  const followUps = TakeFollowUps({ accountId: next.authAccountId, owners: ownersIn(next), conversationId })
+  return [next, ...requests, followUps]
 }
+
+const isAtWork = (model: AppModel, conversationId: string) =>
+  conversationId === model.conversationId
+    ? model.streaming
+    : model.backgroundThreads[conversationId]?.streaming === true
 
 /** The one that an event without a conversation belongs to. */
 function conversationAtWork(model: AppModel): string {
-  const isAtWork = ({ streaming, submitting }: Turn) => streaming || submitting
-  const turn = isAtWork(model) ? model : Object.values(model.backgroundThreads).find(isAtWork)
+  const isRunning = ({ streaming, submitting }: Turn) => streaming || submitting
+  const turn = isRunning(model) ? model : Object.values(model.backgroundThreads).find(isRunning)
   return (turn ?? model).conversationId
 }

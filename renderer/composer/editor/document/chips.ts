@@ -21,6 +21,8 @@ interface ChipKind {
   readonly data: Readonly<Record<string, string>>
   /** Without these there is no chip. */
   readonly required: readonly string[]
+  /** What an element means that leaves them out. */
+  readonly absent?: (found: Attrs) => Attrs
 }
 
 const kinds: Readonly<Record<ChipNodeKind, ChipKind>> = {
@@ -70,6 +72,7 @@ const kinds: Readonly<Record<ChipNodeKind, ChipKind>> = {
     marker: ['data-vx-tool-chip', 'true'],
     data: { id: 'id', toolName: 'toolName', toolDisplayName: 'toolDisplay', connectorName: 'connectorName' },
     required: ['toolName'],
+    absent: ({ toolName }) => ({ id: `tool:${toolName}`, toolDisplayName: toolName }),
   },
   contextChip: {
     name: 'context',
@@ -91,12 +94,12 @@ export const chipNodes = Object.fromEntries(
   Object.entries(kinds).map(([type, kind]) => [type, nodeSpecOf(kind)]),
 ) as Record<ChipNodeKind, NodeSpec>
 
-function nodeSpecOf({ attrs, data, marker, required }: ChipKind): NodeSpec {
+function nodeSpecOf({ absent, attrs, data, marker, required }: ChipKind): NodeSpec {
   const read = (element: HTMLElement) => {
     if (isForeignChipElement(element)) return false
     const told = Object.entries(data).map(([attr, name]) => [attr, element.dataset[name]?.trim()])
-    const found: Attrs = Object.fromEntries(told)
-    return required.every((attr) => found[attr]) && found
+    const found: Attrs = Object.fromEntries(told.filter(([, value]) => value !== undefined))
+    return required.every((attr) => found[attr]) && { ...absent?.(found), ...found }
   }
   return {
     group: 'inline',

@@ -1,3 +1,5 @@
+import { typedKey } from '#shared/text/typed-key.ts'
+
 /** The paste that the keys ask for follows at once. */
 const PASTE_FOLLOWS_MS = 800
 
@@ -8,8 +10,8 @@ const PASTE_FOLLOWS_MS = 800
 export function watchInlinePaste(element: HTMLElement, signal: AbortSignal): () => boolean {
   let askedAt = Number.NEGATIVE_INFINITY
   const listen = (event: KeyboardEvent) => {
-    const { key, timeStamp } = event
-    if ((event.metaKey || event.ctrlKey) && event.shiftKey && key.toLowerCase() === 'v') askedAt = timeStamp
+    const isPaste = (event.metaKey || event.ctrlKey) && event.shiftKey && typedKey(event).toLowerCase() === 'v'
+    if (isPaste) askedAt = event.timeStamp
   }
   element.addEventListener('keydown', listen, { capture: true, signal })
   return () => {

@@ -1,8 +1,9 @@
 import { dropCursor } from 'prosemirror-dropcursor'
-import { closeHistory, history } from 'prosemirror-history'
+import { closeHistory, history, redoDepth, undoDepth } from 'prosemirror-history'
 import { EditorState, Selection, TextSelection, type Transaction } from 'prosemirror-state'
 import { EditorView } from 'prosemirror-view'
 import type { Attached } from '#platform/page/index.ts'
+import { typedKey } from '#shared/text/typed-key.ts'
 import { inlineChipNodeView } from '../document/chip-view.ts'
 import { chipNodes, isInlineChipNode } from '../document/chips.ts'
 import { composerEditorProps } from '../document/editor-props.ts'
@@ -46,6 +47,9 @@ const plugins = [
   ...composerEditorKeymap,
   markdownInputRules,
 ]
+
+/** So many conversations keep their caret and what can be undone in them. */
+const MOST_LEFT = 20
 
 /** Goes on where a plain field was: with its text, its selection and the focus. */
 export function openRichEditor(
@@ -109,7 +113,7 @@ export function openRichEditor(
       return true
     }
     // These mean something to the page; the editor would swallow them, even when it has no use for them.
-    return event.key === 'Escape' || (empty && (event.metaKey || event.ctrlKey) && /^[bi]$/i.test(event.key))
+    return event.key === 'Escape' || (empty && (event.metaKey || event.ctrlKey) && /^[bi]$/i.test(typedKey(event)))
   }
 
   /** A change that an undo takes back alone. */
@@ -118,10 +122,26 @@ export function openRichEditor(
     view.dispatch(closeHistory(view.state.tr))
   }
 
+  /** How other conversations were left, the last one at the end. */
+  const left = new Map<string, EditorState>()
+
   /** Without telling the composer what it knows. */
-  const write = ({ prompt, chips }: RichEditorPortArgs) => {
-    if (prompt === serializeComposerDoc(view.state.doc)) return
-    view.updateState(view.state.apply(rewrite(view.state, prompt, chips)))
+  const write = ({ chat, prompt, chips }: RichEditorPortArgs) => {
+    const { state } = view
+    if (prompt === serializeComposerDoc(state.doc)) return
+    const known = left.get(chat.id)
+    const isAsLeft = known !== undefined && prompt === serializeComposerDoc(known.doc)
+    if (!isUntouched(state)) view.updateState(state.apply(rewrite(state, prompt, chips)))
+    else view.updateState(isAsLeft ? known : begin(prompt, chips))
+  }
+
+  /** What was written in one conversation can't be undone into another. */
+  const changeChat = (next: RichEditorPortArgs, before: RichEditorPortArgs) => {
+    left.delete(before.chat.id)
+    left.set(before.chat.id, view.state)
+    if (left.size > MOST_LEFT) left.delete(left.keys().next().value!)
+    view.updateState(begin('', []))
+    write(next)
   }
 
   // Programs fill it like a plain field.
@@ -168,7 +188,8 @@ export function openRichEditor(
   return {
     change(next, before) {
       args = next
-      if (next.promptSyncVersion !== before.promptSyncVersion) write(next)
+      if (next.chat.gen !== before.chat.gen) changeChat(next, before)
+      else if (next.promptSyncVersion !== before.promptSyncVersion) write(next)
       if (next.dictated !== before.dictated || next.placeholder !== before.placeholder) view.setProps({})
       // The last word reads like the start of a mention, but is one already.
       const last = view.state.doc.lastChild?.lastChild
@@ -181,6 +202,14 @@ export function openRichEditor(
       view.destroy()
     },
   }
+}
+
+/** Nothing was written yet, so there is nothing to go back to. */
+const isUntouched = (state: EditorState) => isPlaceholderDoc(state.doc) && undoDepth(state) + redoDepth(state) === 0
+
+function begin(prompt: string, chips: RichEditorPortArgs['chips']): EditorState {
+  const state = EditorState.create({ schema: ComposerSchema, plugins })
+  return prompt ? state.apply(rewrite(state, prompt, chips).setMeta('addToHistory', false)) : state
 }
 
 function stateOf({ value, selectionStart, selectionEnd }: HTMLTextAreaElement, chips: RichEditorPortArgs['chips']) {

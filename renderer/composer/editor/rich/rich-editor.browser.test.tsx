@@ -1,7 +1,8 @@
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { show } from '#platform/page/stage.fixture.tsx'
+import { play, Stage, show } from '#platform/page/stage.fixture.tsx'
 import { prefillComposer, returnSubmittedDraft } from '../../../session/composer-bridge.ts'
+import type { OpenDraft } from '../../../session/drafts.ts'
 import { commit, compose } from '../../input-method.fixture.ts'
 import { VXComposer } from '../../view/composer.tsx'
 
@@ -192,4 +193,40 @@ test('a click beside the text goes on at its end', async () => {
   beside.dispatchEvent(new MouseEvent('mousedown', { bubbles: true, cancelable: true }))
   await userEvent.keyboard('!')
   expect(text()).toBe('One!')
+})
+
+test('each conversation has its own caret, and its own steps to undo', async () => {
+  const drafts = new Map<string, OpenDraft>()
+  const { send } = show(Stage, {
+    draw: (scene) => {
+      const [sessionId = '', gen] = (scene || 'a 0').split(' ')
+      return (
+        <VXComposer
+          autoFocus
+          sessionId={sessionId}
+          chatGen={Number(gen)}
+          begun={drafts.get(sessionId)}
+          onChangedDraft={({ draft, chatGen }) => chatGen === Number(gen) && drafts.set(sessionId, draft)}
+        />
+      )
+    },
+  })
+  await isOpen()
+  // On a busy machine each letter is a step of its own.
+  const undoAll = '{Control>}z{/Control}'.repeat(9)
+  const go = async (scene: string, expected: string) => {
+    send(play(scene))
+    await expect.poll(text).toBe(expected)
+  }
+  await userEvent.keyboard('For a{ArrowLeft}')
+  await go('b 1', '')
+  await userEvent.keyboard('For b')
+  await go('a 2', 'For a')
+  await userEvent.keyboard(`n ${undoAll}`)
+  expect(text()).toBe('')
+  await userEvent.keyboard('{Control>}y{/Control}'.repeat(9))
+  expect(text()).toBe('For n a')
+  await go('b 3', 'For b')
+  await userEvent.keyboard(undoAll)
+  expect(text()).toBe('')
 })
