@@ -149,7 +149,9 @@ test('one can log out while the cloud is away, and leaves nothing to the next pe
   const hasChat = async () => /Both|In the cloud/.test(await program.text('app-sidebar'))
   await program.signIn('ada@example.org')
   await expect.poll(hasChat).toBe(true)
-  await program.waitFor('app-input', 'And when you Just for me')
+  expect(await program.text('app-input')).toBe('Just for me')
+  await program.openChat('Both')
+  await program.waitFor('app-input', 'And when you')
   await program.waitFor('queued-run-item', 'Then this')
   await program.quit()
   isCloudAway = true
@@ -166,9 +168,9 @@ test('one can log out while the cloud is away, and leaves nothing to the next pe
 })
 
 test('agents find a chat of another device by its name, once opened by its text, until the person logs out', async () => {
-  const found = (query: string) => {
+  const found = (query: string, accountId = 'acc_ada') => {
     using index = new ConversationSearchIndex(path.join(home, '.vantrel/search/conversations.db'))
-    return index.search({ query }).results.map(({ title, source }) => `${title} (${source})`)
+    return index.search({ query, accountId }).results.map(({ title, source }) => `${title} (${source})`)
   }
   await program.signIn('ada@example.org')
   await program.openChat('In the cloud')
@@ -186,7 +188,7 @@ test('agents find a chat of another device by its name, once opened by its text,
   expect(found('cloud both')).toEqual(['Both (local)'])
   await program.call('authLogout')
   await expect.poll(() => found('shed')).toEqual([])
-  expect(found('cloud both')).toEqual(['Both (local)'])
+  expect([found('cloud both'), found('cloud both', 'acc_bob')]).toEqual([['Both (local)'], []])
   await program.waitFor('app-sidebar', 'No threads')
 })
 

@@ -58,9 +58,8 @@ test('an account stays signed in over restarts and outages, until the person sig
   const silence = Promise.withResolvers<undefined>()
   outage = () => silence.promise
   await start()
-  await hears('signed_out') // for the time being: nobody waits for a cloud that says nothing
+  await hears('signed_in') // nobody waits for a cloud that says nothing
   silence.resolve(undefined)
-  await hears('signed_out', 'signed_in')
   outage = ({ route }) => ({ status: route.endsWith('/inference') ? 401 : 503 })
   await program.run(`VantrelDesktop.agent.postMessage({ method: 'networkOnline' })`)
   await expect.poll(accountChecks).toBe(2)
@@ -69,13 +68,33 @@ test('an account stays signed in over restarts and outages, until the person sig
   outage = undefined
   expect(await call('creditsStatus')).toEqual({ ok: true, balance: 7 })
   await call('authLogout')
-  await hears('signed_out', 'signed_in', 'signed_out', 'local_only')
+  await hears('signed_in', 'signed_out', 'local_only')
   await program.quit()
   expect(cloud.routes()).toContain('POST /api/auth/logout')
 
   const log = await readFile(path.join(home, '.config/vantrel/logs/desktop.log'), 'utf8')
   expect(log).toContain('Session verified')
   expect(log).not.toMatch(/access-|refresh-/)
+})
+
+test('a login that the cloud has ended is gone at the start, and at the next one', async () => {
+  await start()
+  await call('authMagicStart', { email: 'ada@example.org' })
+  await call('authMagicVerify', { code: '123456' })
+  await program.quit()
+
+  cloud.revoke()
+  const late = Promise.withResolvers<undefined>()
+  outage = () => late.promise
+  await start()
+  await hears('signed_in')
+  late.resolve(undefined)
+  await hears('signed_in', 'signed_out')
+  const text = () => program.run<string>('document.body.innerText')
+  await expect.poll(text).toContain('Your session has ended.')
+  await program.quit()
+  await start()
+  await hears('local_only')
 })
 
 test('who has chosen to work locally does so after a restart, and can go back to the account', async () => {

@@ -72,7 +72,7 @@ test('who has read a page sends something once it works and the person agrees, a
   await say('Tell the peer of herons')
   for (const [wanted, answer] of [
     ['127.0.0.1', 'once'],
-    ['Nothing has been checked yet', 'deny'],
+    ['text: A heron', 'deny'],
     ['heron.test.js', 'once'],
     ['read text from outside', 'once'],
     ['read text from outside', 'deny'],

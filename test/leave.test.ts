@@ -1,12 +1,15 @@
 import { expect, onTestFinished, test } from 'vitest'
-import { driver } from '#platform/shell/testing.ts'
+import { type Driver, driver } from '#platform/shell/testing.ts'
 import type { ShellWindow } from '#platform/shell/types.ts'
 import { startChatModelPeer } from '#test/peers/chat-model.ts'
 import { launchProgram } from './program.ts'
 
-test('closing the window ends no agent before the person has agreed', async () => {
+test('closing the window ends no agent and no command before the person has agreed', async () => {
   const done = Promise.withResolvers<void>()
-  const model = await startChatModelPeer({ answers: [['Half, ', { until: done.promise }, 'whole.']] })
+  const server = { call: 'shell', input: { command: 'sleep 600', background: true } }
+  const model = await startChatModelPeer({
+    answers: [['Half, ', { until: done.promise }, 'whole.'], [server], ['It runs.']],
+  })
   const app = await launchProgram({ env: { VX_QUORLIX_QWEN4_URL: model.url.replace(/\/v1$/, '') } })
   onTestFinished(async () => {
     await app.close()
@@ -15,10 +18,13 @@ test('closing the window ends no agent before the person has agreed', async () =
   const nextWindow = () => new Promise<ShellWindow>((resolve) => app.windows.on('created', resolve))
 
   const window = await app.firstWindow()
+  const say = async (person: Driver, words: string) => {
+    await person.click('[data-testid="app-input"]')
+    await person.type(words)
+    await person.press('Enter')
+  }
   const person = driver(window.page)
-  await person.click('[data-testid="app-input"]')
-  await person.type('Write a poem.')
-  await person.press('Enter')
+  await say(person, 'Write a poem.')
   await person.waitFor('[data-testid="app-thread"]', 'Half,')
 
   const question = nextWindow()
@@ -27,9 +33,16 @@ test('closing the window ends no agent before the person has agreed', async () =
   await asked.waitFor('body', 'An agent is still at work')
   const again = nextWindow()
   await asked.click('button') // "Go on"
-  const back = driver((await again).page)
+  const next = await again
+  const back = driver(next.page)
   await back.waitFor('[data-testid="app-thread"]', 'Half,')
   done.resolve()
   await back.waitFor('[data-testid="app-thread"]', 'whole.')
   expect(model.requests).toHaveLength(1)
+
+  await say(back, 'Serve it.')
+  await back.waitFor('[data-testid="app-thread"]', 'It runs.')
+  const lastQuestion = nextWindow()
+  next.close()
+  await driver((await lastQuestion).page).waitFor('body', 'A command still runs in the background')
 })

@@ -14,7 +14,7 @@ export type OpenProgram = Awaited<ReturnType<typeof openProgram>>
 /** The program in a process of its own, and what a person does in its first window. */
 export async function openProgram(home: string, env: NodeJS.ProcessEnv) {
   const program = await startProgram(home, env)
-  const { kill, quit, run } = program
+  const { kill, pid, quit, run } = program
   const has = (testId: string) => run<boolean>(`Boolean(document.querySelector('${byId(testId)}'))`)
   const text = (testId: string) => run<string>(`document.querySelector('${byId(testId)}')?.innerText ?? ''`)
   const ask = (method: string, params = {}) => run(callOf(method, params))
@@ -26,6 +26,7 @@ export async function openProgram(home: string, env: NodeJS.ProcessEnv) {
     element('app-input', `element.focus(); document.execCommand('insertText', false, '${words}')`)
   return {
     kill,
+    pid,
     quit,
     run,
     text,

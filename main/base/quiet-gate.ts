@@ -1,10 +1,12 @@
 /**
  * Holds the rest of the start back while the first window loads its page. The gate opens once no request for the page's
- * files has been under way for `quietMs`, and after `limitMs` however busy they are. Open, it stays open.
+ * files has been under way for `quietMs`, and after `limitMs` however busy they are. Open, it stays open. What is quiet before
+ * the page has asked for its first script is only a browser that takes its time.
  */
 export class QuietGate {
   readonly #opened = Promise.withResolvers<void>()
   #isOpen = false
+  #hasAskedForScript = false
   #underWay = 0
   #quietMs = 40
   #quiet: NodeJS.Timeout | undefined
@@ -17,7 +19,8 @@ export class QuietGate {
     return this.#opened.promise
   }
 
-  requestStarted(): void {
+  requestStarted({ isScript }: { readonly isScript: boolean }): void {
+    this.#hasAskedForScript ||= isScript
     this.#underWay++
     clearTimeout(this.#quiet)
   }
@@ -37,7 +40,8 @@ export class QuietGate {
 
   #openWhenQuiet() {
     clearTimeout(this.#quiet)
-    if (!this.#isOpen && this.#underWay === 0) this.#quiet = setTimeout(() => this.open(), this.#quietMs)
+    if (this.#isOpen || !this.#hasAskedForScript || this.#underWay > 0) return
+    this.#quiet = setTimeout(() => this.open(), this.#quietMs)
   }
 }
 

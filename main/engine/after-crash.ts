@@ -3,20 +3,23 @@ import type { EngineApi } from '#platform/engine/index.ts'
 import { textOf } from '#shared/json/fields.ts'
 import { reportFailure } from './background.ts'
 import type { EngineHostContext } from './context.ts'
-import { refillArchive, syncConversationMirror } from './operations/conversation-mirror.ts'
-import { conversationMetadataKey, findConversationSession } from './sessions.ts'
+import { syncConversationMirror } from './operations/conversation-mirror.ts'
+import { accountMetadataKey, conversationMetadataKey, conversationOf, findConversationSession } from './sessions.ts'
 import { storeUnanswered } from './turns/keep-unanswered.ts'
 
-/**
- * Puts what was on its way to the engine into its conversations. Nothing is sent by itself. Gives the conversations in which
- * the program was cut off.
- */
+/** The account of each conversation in which the program was cut off, by the id of the conversation; "" for none. */
+export type CutOffConversations = ReadonlyMap<string, string>
+
+/** Puts what was on its way to the engine into its conversations. Nothing is sent by itself. */
 export const takeUpLeftWork = Effect.fnUntraced(function* (
   ctx: EngineHostContext,
   engine: EngineApi,
-): Effect.fn.Return<ReadonlySet<string>> {
-  const conversations = new Set<string>()
-  for (const { metadata } of engine.cutOff) conversations.add(textOf(metadata[conversationMetadataKey]) ?? '')
+): Effect.fn.Return<CutOffConversations> {
+  const conversations = new Map<string, string>()
+  const note = (conversationId = '', accountId = '') => conversationId && conversations.set(conversationId, accountId)
+  for (const { metadata } of engine.cutOff) {
+    note(textOf(metadata[conversationMetadataKey]), textOf(metadata[accountMetadataKey]))
+  }
   const { readLeftPrompt } = ctx.options
   if (!readLeftPrompt) return conversations
   const prompts = (yield* reportFailure('left-prompts')(engine.accepted.left())) ?? []
@@ -24,21 +27,24 @@ export const takeUpLeftWork = Effect.fnUntraced(function* (
     yield* reportFailure('left-prompt')(
       Effect.gen(function* () {
         const left = yield* Effect.promise(() => readLeftPrompt(prompt))
-        yield* storeUnanswered(ctx, engine, { ...left, accepted }, 'Interrupted by a restart.')
-        conversations.add(left.conversationId)
+        const { accountId, conversationId } = left
+        conversationOf(ctx, conversationId).accountId = accountId
+        yield* storeUnanswered(ctx, engine, { ...left, accepted }, ctx.whyLeft)
+        note(conversationId, accountId)
       }),
     )
   }
   return conversations
 })
 
-/** A conversation that was cut off in its first turn is on no list yet, and a damaged list has lost all of them. */
-export const listConversations = (ctx: EngineHostContext, engine: EngineApi, cutOff: Iterable<string>) =>
-  Effect.andThen(listCutOff(ctx, engine, cutOff), refillArchive(ctx, engine))
+/** Those that whoever is here can see. */
+export const shownTo = (accountId = '', conversations: CutOffConversations): string[] =>
+  [...conversations].flatMap(([id, owner]) => (owner === '' || owner === accountId ? [id] : []))
 
-const listCutOff = (ctx: EngineHostContext, engine: EngineApi, conversationIds: Iterable<string>) =>
+/** A conversation that was cut off in its first turn is on no list yet. */
+export const listCutOff = (ctx: EngineHostContext, engine: EngineApi, conversationIds: Iterable<string>) =>
   Effect.forEach(
-    [...conversationIds].filter(Boolean),
+    conversationIds,
     (conversationId) =>
       reportFailure('mirror-cut-off')(
         Effect.gen(function* () {

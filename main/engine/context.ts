@@ -1,4 +1,4 @@
-import type { Deferred, Fiber, Scope, Semaphore } from 'effect'
+import type { Fiber, Scope, Semaphore } from 'effect'
 import type { EngineApi, EngineEvent, ShellInfo } from '#platform/engine/index.ts'
 import type { BackgroundJobDetail, SubagentState } from '#shared/contracts/agent-work.ts'
 import type { SessionUsage } from '#shared/contracts/turn-stats.ts'
@@ -8,19 +8,19 @@ import type { CutOff, EndedEvent, EngineHostEvent } from '../host/ipc/host-event
 import type { InferenceTelemetry } from '../host/ipc/telemetry.ts'
 import type { VantrelEngineOptions } from './options.ts'
 import type { EngineHostPaths } from './paths.ts'
+import type { Sending } from './turns/interrupt.ts'
 import type { TurnPerfRecord } from './turns/turn-stats.ts'
 import type { ContainerBinding, RemoteExecutionBinding } from './work-places.ts'
 
 /**
- * All that the engine host knows and remembers. There is one for the whole program, and everything that the host does is
- * a function that takes it first.
+ * All that the engine host knows and remembers. There is one for each person at the computer, and everything that the host
+ * does is a function that takes it first.
  */
-export interface EngineHostContext {
+export interface EngineHostContext extends Inheritance {
   readonly options: VantrelEngineOptions
   readonly paths: EngineHostPaths
-  /** Tells the program what happened. All listeners have heard of it when this returns. */
-  readonly emit: (event: EngineHostEvent) => void
-  readonly listeners: Set<(event: EngineHostEvent) => void>
+  /** Tells the program what happened. All listeners have heard of it when this returns. Silent once the person has left. */
+  emit: (event: EngineHostEvent) => void
   /** Takes every event of the engine, in order. */
   readonly routeEvent: (ctx: EngineHostContext, event: EngineEvent) => void
 
@@ -34,18 +34,16 @@ export interface EngineHostContext {
   boot: Promise<EngineApi> | null
   /** Whether the last run of the program was cut off at work. To be asked before the engine starts, which takes that up. */
   readonly wasCutOff: () => boolean
-  /** Settles when conversations in which the program was cut off are on the list of all conversations. */
+  /** Settles when all conversations are on their list, or when to bring the rest back would take too long. */
   allListed: Promise<void>
+  /** They are being brought back. */
+  isRefilling: boolean
   /** Work that nobody waits for, begun by `runInBackground`. */
   readonly background: Set<Fiber.Fiber<unknown, unknown>>
   /** Held while a conversation gets its session. */
   readonly sessionLock: Semaphore.Semaphore
   readonly prewarms: PrewarmState
 
-  /** The working folder of new sessions. */
-  cwd: string
-  /** What the person chose, as the settings name it. */
-  selectedModel: string
   /** The model of the latest prompt. */
   lastRequestedModel: string
   /** Cloud models need an account. */
@@ -53,7 +51,6 @@ export interface EngineHostContext {
   /** Value of the authorization header for the cloud. */
   authHeader: string | null
   pinnedContext: string
-  timezone: string
 
   /** The conversation that the window shows, or "". */
   activeConversationId: string
@@ -67,7 +64,6 @@ export interface EngineHostContext {
 
   /** By the id of their session. A subagent's `parentSessionId` leads up to the session of its conversation. */
   readonly subagents: Map<string, HostSubagent>
-  readonly externalSubagentAdapters: ExternalSubagentAdapter[]
   /** By job id. */
   readonly jobs: Map<string, BackgroundJobDetail>
   /** What the engine told of its shells, by shell id. */
@@ -84,8 +80,27 @@ export interface EngineHostContext {
   localTelemetry: InferenceTelemetry | null
 }
 
+/** What stays when the person leaves. The next one's host begins with it. */
+export interface Inheritance {
+  readonly listeners: Set<(event: EngineHostEvent) => void>
+  readonly externalSubagentAdapters: ExternalSubagentAdapter[]
+  /** The working folder of new sessions. */
+  cwd: string
+  /** What the person chose, as the settings name it. */
+  selectedModel: string
+  timezone: string
+  /** Settles when the host before this one has let go of the engine's files. */
+  readonly filesAreFree: Promise<void>
+  /** Why prompts were left that nobody has answered, for people. */
+  readonly whyLeft: string
+  /** The program ends, and no engine starts any more. */
+  readonly isOver: boolean
+}
+
 export interface HostConversation {
   sessionId: string | null
+  /** The account in which it begins, known from its first prompt on. */
+  accountId: string | undefined
   /** What the model is told before the next prompt. */
   readonly notes: string[]
   /** The folder that the person has chosen for it since the start; "" leaves it in that of its session. */
@@ -94,8 +109,8 @@ export interface HostConversation {
   remoteExecution: RemoteExecutionBinding | null
   /** How many prompts the fast path was asked for. */
   fastPathPrompts: number
-  /** Prompts on their way to the engine. Completing one turns it back. */
-  readonly underway: Set<Deferred.Deferred<void>>
+  /** Prompts on their way to the engine. */
+  readonly underway: Set<Sending>
 }
 
 export interface HostSession {
@@ -145,6 +160,8 @@ export interface HostTurn {
   acknowledged: boolean
   /** Why its latest answer isn't whole. */
   cutOff: CutOff | null
+  /** Runs from each word of an answer to the next. */
+  silence: NodeJS.Timeout | undefined
   perf: TurnPerfRecord
   /** Settles when the turn has ended and everybody was told. */
   readonly done: Promise<void>

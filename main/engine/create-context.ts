@@ -6,7 +6,7 @@ import { AGENT_TAVIK_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { makeHarnessDiagnostics } from '../harness/harness-diagnostics.ts'
 import type { EngineHostEvent } from '../host/ipc/host-event.ts'
-import type { EngineHostContext } from './context.ts'
+import type { EngineHostContext, Inheritance } from './context.ts'
 import type { VantrelEngineOptions } from './options.ts'
 import { resolveEnginePaths } from './paths.ts'
 import { sessionOf } from './sessions.ts'
@@ -15,14 +15,15 @@ import { workingFolder } from './working-folder.ts'
 export function createEngineHostContext(
   options: VantrelEngineOptions,
   routeEvent: EngineHostContext['routeEvent'],
+  inheritance = beginning(options),
 ): EngineHostContext {
-  const model = options.enforceAgentTavikOnly ? AGENT_TAVIK_MODEL_OPTION_ID : defaultCloudModelId
+  const model = inheritance.selectedModel
   let cutOff: boolean | undefined
   const ctx: EngineHostContext = {
+    ...inheritance,
     options,
     paths: resolveEnginePaths(options),
     emit: (event) => emit(ctx, event),
-    listeners: new Set(),
     routeEvent,
     closing: new AbortController(),
     engine: null,
@@ -30,22 +31,19 @@ export function createEngineHostContext(
     boot: null,
     wasCutOff: () => (cutOff ??= wasCutOff(ctx.paths.database)),
     allListed: Promise.resolve(),
+    isRefilling: false,
     background: new Set(),
     sessionLock: Semaphore.makeUnsafe(1),
     prewarms: { lastAt: new Map(), running: new Map(), local: null },
-    cwd: workingFolder(options.cwd),
-    selectedModel: model,
     lastRequestedModel: model,
     requireAuth: options.requireAuth ?? true,
     authHeader: options.initialAuthHeader?.trim() || null,
     pinnedContext: '',
-    timezone: '',
     activeConversationId: '',
     activeSessionId: null,
     conversations: new Map(),
     sessions: new Map(),
     subagents: new Map(),
-    externalSubagentAdapters: [...(options.externalSubagentAdapters ?? [])],
     jobs: new Map(),
     shells: new Map(),
     usage: { sessionId: '', model, ...noUsage },
@@ -54,8 +52,20 @@ export function createEngineHostContext(
     harnessDiagnostics: makeHarnessDiagnostics(),
     localTelemetry: null,
   }
+  if (ctx.isOver) ctx.closing.abort()
   return ctx
 }
+
+const beginning = (options: VantrelEngineOptions): Inheritance => ({
+  listeners: new Set(),
+  externalSubagentAdapters: [...(options.externalSubagentAdapters ?? [])],
+  cwd: workingFolder(options.cwd),
+  selectedModel: options.enforceAgentTavikOnly ? AGENT_TAVIK_MODEL_OPTION_ID : defaultCloudModelId,
+  timezone: '',
+  filesAreFree: Promise.resolve(),
+  whyLeft: 'Interrupted by a restart.',
+  isOver: false,
+})
 
 /** One failing listener doesn't keep the others from hearing. */
 function emit(ctx: EngineHostContext, event: EngineHostEvent): void {

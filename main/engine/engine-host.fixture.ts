@@ -5,8 +5,8 @@ import { Effect } from 'effect'
 import { defaultModel, define, emptyProvider } from '#platform/engine/index.ts'
 import { type ChatModelOptions, startChatModelPeer } from '#test/peers/chat-model.ts'
 import type { EndedEvent, EngineHostEvent } from '../host/ipc/host-event.ts'
-import { closeEngine } from './close.ts'
-import type { EngineHostContext } from './context.ts'
+import { closeEngine, interruptAll } from './close.ts'
+import type { EngineHostContext, Inheritance } from './context.ts'
 import { createEngineHostContext } from './create-context.ts'
 import { routeEngineEvent } from './events/route-engine-event.ts'
 import type { PluginHost, VantrelEngineOptions } from './options.ts'
@@ -33,8 +33,8 @@ export async function startTestHost({ host, providers = ['test'], ...script }: T
     ...host,
   }
   const hosts: EngineHostContext[] = []
-  const open = () => {
-    const ctx = createEngineHostContext(options, routeEngineEvent)
+  const open = (inheritance?: Inheritance) => {
+    const ctx = createEngineHostContext(options, routeEngineEvent, inheritance)
     ctx.selectedModel = 'test/small'
     hosts.push(ctx)
   }
@@ -56,6 +56,8 @@ export async function startTestHost({ host, providers = ['test'], ...script }: T
       await Effect.runPromise(closeEngine(hosts.at(-1)!))
       open()
     },
+    /** The person leaves, and the next one comes. */
+    leave: () => open(interruptAll(hosts.at(-1)!)),
     async close() {
       await Promise.all(hosts.map((ctx) => Effect.runPromise(closeEngine(ctx))))
       await model.close()

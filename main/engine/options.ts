@@ -29,8 +29,10 @@ export interface VantrelEngineOptions extends HostStores, GivenPaths {
   /** Whether the person wants to be asked before agents do something, at this moment. Without it they don't. */
   readonly asksBeforeActions?: () => boolean
 
-  /** Whose the conversations are that begin at this moment. */
+  /** Under which account a conversation is kept that begins at this moment. Without one it is everybody's. */
   readonly getAccountId?: () => string | undefined
+  /** The account of the person at the computer, also while they work without it. */
+  readonly whoIsHere?: () => string | undefined
   /** Cloud models need an account, unless this is false. */
   readonly requireAuth?: boolean
   readonly initialAuthHeader?: string

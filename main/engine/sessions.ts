@@ -11,8 +11,15 @@ export const accountMetadataKey = 'vantrelAccountId'
 /** What the engine keeps of a conversation that begins now. */
 export const newConversationMetadata = (ctx: EngineHostContext, conversationId: string) => ({
   [conversationMetadataKey]: conversationId,
-  [accountMetadataKey]: ctx.options.getAccountId?.() ?? '',
+  [accountMetadataKey]: accountOf(ctx, conversationId),
 })
+
+/** The account in which a conversation begins, whoever is here once it gets its session; "" for none. */
+export function accountOf(ctx: EngineHostContext, conversationId: string): string {
+  const conversation = conversationOf(ctx, conversationId)
+  conversation.accountId ??= ctx.options.getAccountId?.() ?? ''
+  return conversation.accountId
+}
 
 /** What the host knows of a session. Begins empty. */
 export function sessionOf(ctx: EngineHostContext, sessionId: string): HostSession {
@@ -46,6 +53,7 @@ export function conversationOf(ctx: EngineHostContext, conversationId: string): 
   if (known) return known
   const conversation: HostConversation = {
     sessionId: null,
+    accountId: undefined,
     notes: [],
     cwd: '',
     container: null,

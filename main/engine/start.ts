@@ -13,9 +13,10 @@ import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { privateVariables } from '../base/env/provider-env.ts'
 import { getDesktopLogger } from '../base/logger.ts'
 import { makeDesktopLoggerLayer } from '../base/logger-layer.ts'
-import { listConversations, takeUpLeftWork } from './after-crash.ts'
+import { listCutOff, shownTo, takeUpLeftWork } from './after-crash.ts'
 import type { EngineHostContext } from './context.ts'
 import { AgentEngineBootError } from './errors.ts'
+import { refillArchive } from './operations/conversation-mirror.ts'
 import { pluginHost } from './plugin-host.ts'
 
 /**
@@ -33,13 +34,16 @@ export const startEngine = (ctx: EngineHostContext): Effect.Effect<EngineApi, Ag
 
 async function boot(ctx: EngineHostContext): Promise<EngineApi> {
   const { signal } = ctx.closing
-  ctx.wasCutOff()
   try {
+    await ctx.filesAreFree
+    ctx.wasCutOff()
     const logged = Effect.provide(bootEngine(ctx), makeDesktopLoggerLayer(getDesktopLogger()))
     const { cutOff, engine } = await Effect.runPromise(logged, { signal })
     ctx.engine = engine
-    ctx.allListed = Effect.runPromise(listConversations(ctx, engine, cutOff))
-    ctx.emit({ kind: 'ready' })
+    ctx.allListed = Effect.runPromise(listCutOff(ctx, engine, cutOff.keys()))
+    Effect.runSync(refillArchive(ctx, engine))
+    const shown = shownTo(ctx.options.whoIsHere?.(), cutOff)
+    ctx.emit({ kind: 'ready', ...(shown.length > 0 && { cutOff: shown }) })
     return engine
   } catch (error) {
     throw signal.aborted ? closedError() : error

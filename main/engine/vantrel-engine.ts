@@ -4,6 +4,7 @@ import type { BackgroundJobDetail, BackgroundJobRecord, SubagentState } from '#s
 import type { PermissionReply } from '#shared/contracts/questions.ts'
 import type { SessionUsage } from '#shared/contracts/turn-stats.ts'
 import type { CloudConversation, ListedInCloud } from '#shared/ipc/calls/conversations.ts'
+import { personal } from '../base/person.ts'
 import type { ExternalSubagentAdapter } from '../delegates/subagent-adapter.ts'
 import type { HarnessDiagnostics } from '../harness/harness-diagnostics.ts'
 import type { EndedEvent, EngineHostEvent } from '../host/ipc/host-event.ts'
@@ -17,8 +18,8 @@ import {
   conversationRemoteExecution,
   type SwitchOptions,
 } from './bindings.ts'
-import { closeEngine } from './close.ts'
-import type { EngineHostContext, PrewarmResult, RecentTool } from './context.ts'
+import { closeEngine, interruptAll } from './close.ts'
+import type { EngineHostContext, Inheritance, PrewarmResult, RecentTool } from './context.ts'
 import { createEngineHostContext } from './create-context.ts'
 import { routeEngineEvent } from './events/route-engine-event.ts'
 import type { TranscriptEnd } from './events/transcript.ts'
@@ -30,13 +31,14 @@ import {
   replyPermission,
   replyQuestion,
 } from './operations/answer-requests.ts'
-import { isArchiveLost } from './operations/conversation-mirror.ts'
+import { isArchiveLost, refillArchive } from './operations/conversation-mirror.ts'
 import { getConfigFilePath, listMcpServers, type McpServerEntry, toggleMcpServer } from './operations/mcp-servers.ts'
 import type { Outcome } from './operations/outcome.ts'
 import { findConversationFolder, getSessionContext, readConversation } from './operations/session-context.ts'
 import {
   compactSession,
   exportSessionMarkdown,
+  type Fork,
   forkSession,
   putBackTurn,
   revertLastTurn,
@@ -46,10 +48,10 @@ import { readLedgerOf, type TavikLedgerSnapshot } from './operations/symbolic-le
 import { waitForIdle, waitForIdleTree } from './operations/wait-for-idle.ts'
 import type { VantrelEngineOptions } from './options.ts'
 import { setConversation, setCwd, setModel } from './selection.ts'
-import { conversationOf } from './sessions.ts'
+import { accountOf, conversationOf } from './sessions.ts'
 import { startEngine } from './start.ts'
 import { isAnyTurnActive } from './turns/active-turn.ts'
-import { interrupt, interruptAll } from './turns/interrupt.ts'
+import { interrupt } from './turns/interrupt.ts'
 import { keepUnanswered } from './turns/keep-unanswered.ts'
 import { type PrewarmOptions, prewarmInferenceConnection } from './turns/prewarm.ts'
 import type { SendPromptOptions, UnansweredPrompt } from './turns/prompt.ts'
@@ -64,13 +66,26 @@ import type { ContainerBinding, RemoteExecutionBinding } from './work-places.ts'
 /**
  * The way of the whole program to its agents; there is one. Operations name a conversation by the id that the page gave
  * it; without one they mean the conversation that the window shows.
+ *
+ * When the person at the computer leaves, all that works here ends, and nothing is remembered but the listeners, the folder,
+ * the model and the time zone. The next one has to be given their token.
  */
 export class VantrelEngine {
-  readonly #ctx: EngineHostContext
+  readonly #host: () => EngineHostContext
 
   /** Starts nothing yet: the engine starts when it is first needed. */
   constructor(options: VantrelEngineOptions) {
-    this.#ctx = createEngineHostContext(options, routeEngineEvent)
+    let inheritance: Inheritance | undefined
+    this.#host = personal(
+      () => createEngineHostContext(options, routeEngineEvent, inheritance),
+      (host) => {
+        inheritance = interruptAll(host)
+      },
+    )
+  }
+
+  get #ctx(): EngineHostContext {
+    return this.#host()
   }
 
   start(): Promise<EngineApi> {
@@ -106,15 +121,21 @@ export class VantrelEngine {
    * Keeps what a person has said, in whatever form `readLeftPrompt` reads, until its turn begins. Gives the id for
    * `SendPromptOptions.accepted`.
    */
-  async acceptPrompt(prompt: object): Promise<string> {
-    const engine = await this.start()
-    return (await Effect.runPromise(engine.accepted.add({ prompt }))).id
+  async acceptPrompt(prompt: { readonly conversationId: string }): Promise<string> {
+    const ctx = this.#ctx
+    const accountId = accountOf(ctx, prompt.conversationId)
+    const { accepted } = await Effect.runPromise(startEngine(ctx))
+    return (await Effect.runPromise(accepted.add({ prompt: { ...prompt, accountId } }))).id
   }
 
   /** Done when the list of conversations has all of them, also after a crash, and when it was damaged. */
   async allListed(): Promise<void> {
-    if (this.#ctx.wasCutOff() || isArchiveLost(this.#ctx)) await this.start()
-    await this.#ctx.allListed
+    const ctx = this.#ctx
+    await ctx.filesAreFree
+    if (ctx.wasCutOff() || isArchiveLost(ctx)) {
+      await Effect.runPromise(Effect.flatMap(startEngine(ctx), (engine) => refillArchive(ctx, engine)))
+    }
+    await ctx.allListed
   }
 
   /** Lets agents find conversations of other devices. */
@@ -130,7 +151,8 @@ export class VantrelEngine {
 
   /** Of a prompt that nobody shall answer. */
   async keepPrompt(prompt: UnansweredPrompt): Promise<void> {
-    await Effect.runPromise(keepUnanswered(this.#ctx, await this.start(), prompt))
+    const ctx = this.#ctx
+    await Effect.runPromise(Effect.flatMap(startEngine(ctx), (engine) => keepUnanswered(ctx, engine, prompt)))
   }
 
   /** Settles when the engine has the prompt. How the turn ends is told by `ended`, also when it can't begin. */
@@ -145,10 +167,6 @@ export class VantrelEngine {
 
   interrupt(conversationId?: string): Promise<void> {
     return Effect.runPromise(interrupt(this.#ctx, conversationId))
-  }
-
-  interruptAll(): Promise<void> {
-    return Effect.runPromise(interruptAll(this.#ctx))
   }
 
   /** Without a conversation: whether any turn runs. */
@@ -284,7 +302,7 @@ export class VantrelEngine {
     return Effect.runPromise(compactSession(this.#ctx, conversationId))
   }
 
-  forkSession(fork?: { conversationId?: string; originalId?: string }): Promise<Outcome<{ sessionId: string }>> {
+  forkSession(fork?: Fork): Promise<Outcome<{ sessionId: string }>> {
     return Effect.runPromise(forkSession(this.#ctx, fork))
   }
 

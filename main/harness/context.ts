@@ -16,7 +16,12 @@ export interface HarnessPluginOptions {
   /** One for the whole program, so that nobody writes a file at the same time as another. */
   readonly fileLocks: FileOperationLockManager
   /** Besides those that the host names. */
-  readonly folders?: Pick<FolderChoices, 'stores' | 'personalScope'>
+  readonly folders?: Pick<FolderChoices, 'stores'>
+  /**
+   * The account of the person at the computer, also when they work without the cloud; undefined without one. What agents
+   * find of earlier work is that account's, and everybody's.
+   */
+  readonly whoIsHere?: () => string | undefined
   /** Of the index of working folders. */
   readonly indexDir?: string
   readonly storeQuotaBytes?: number

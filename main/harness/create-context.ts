@@ -25,7 +25,7 @@ export function createHarnessContext(
   { host, neighbours = {}, config, ...options }: HarnessPluginOptions,
   cfg: HarnessConfig,
 ): HarnessPluginContext {
-  const folders = harnessFolders({ ...host.paths, ...options.folders })
+  const folders = harnessFolders({ ...host.paths, ...options.folders, whoIsHere: options.whoIsHere })
   const dirtyPaths = new WeakMap<HarnessSessionState, Promise<ReadonlySet<string>>>()
 
   const sessionCwd = (sessionId: string) =>
@@ -90,7 +90,8 @@ export function createHarnessContext(
       } finally {
         await own.close()
       }
-      const personal = await openStore({ storeRoot: personalStore.root, quotaBytes })
+      const { root: storeRoot, beginsAs } = personalStore
+      const personal = await openStore({ storeRoot, quotaBytes, beginsAs })
       await personal.close()
       return { store, personalStore }
     },

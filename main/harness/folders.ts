@@ -31,7 +31,7 @@ export interface SessionFolders {
   /** What connected MCP servers offer. */
   readonly mcps: string
   readonly store: StoreFolders
-  /** Shared by all conversations. */
+  /** Shared by all conversations of whoever is at the computer. */
   readonly personalStore: StoreFolders
 }
 
@@ -40,6 +40,8 @@ export interface StoreFolders {
   readonly files: string
   /** The store's own notes; not for agents. */
   readonly sync: string
+  /** The store whose files it has at first. */
+  readonly beginsAs?: string
 }
 
 export interface FolderChoices {
@@ -47,17 +49,19 @@ export interface FolderChoices {
   readonly projects?: string
   readonly stores?: string
   readonly searchDb?: string
-  /** Whose personal store it is. */
-  readonly personalScope?: string
+  /** The account of the person at the computer, asked at every use; undefined without one. */
+  readonly whoIsHere?: () => string | undefined
 }
 
 export function harnessFolders(given: FolderChoices = {}, env: NodeJS.ProcessEnv = process.env): HarnessFolders {
   const sessionsRoot = resolveSessionsRoot(given.sessions, env)
   const chosenStores = given.stores?.trim() || env.VX_STORES_DIR?.trim()
   const storesRoot = chosenStores ? path.resolve(chosenStores) : path.join(homedir(), '.vantrel', 'stores')
-  const personalStore = storeFolders(
-    path.join(storesRoot, 'personal', safePathSegment(given.personalScope ?? '', 'default')),
-  )
+  const commonStore = path.join(storesRoot, 'personal', 'default')
+  const personalStore = (): StoreFolders => {
+    const own = path.join(storesRoot, 'personal', safePathSegment(given.whoIsHere?.() ?? '', 'default'))
+    return { ...storeFolders(own), ...(own !== commonStore && { beginsAs: commonStore }) }
+  }
   return {
     sessionsRoot,
     projectsRoot: resolveProjectsRoot(given.projects, env),
@@ -74,7 +78,7 @@ export function harnessFolders(given: FolderChoices = {}, env: NodeJS.ProcessEnv
         terminals: path.join(root, 'terminals'),
         mcps: path.join(root, 'mcps'),
         store: storeFolders(path.join(storesRoot, 'sessions', name)),
-        personalStore,
+        personalStore: personalStore(),
       }
     },
     worktreesOf: (sessionId) =>

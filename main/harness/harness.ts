@@ -1,3 +1,4 @@
+import { personal } from '../base/person.ts'
 import type { Feature } from '../host/feature.ts'
 import type { HarnessPluginContext, HarnessPluginOptions } from './context.ts'
 import type { HarnessHost } from './host.ts'
@@ -10,18 +11,20 @@ export interface Harness extends Feature<HarnessHost> {
 
 /** What makes agents behave. Its neighbours come from the parts of the program that are there. */
 export function harness(options: Omit<HarnessPluginOptions, 'host' | 'onStart'>): Harness {
-  let context: HarnessPluginContext | undefined
+  // Through the engine it would hold on to all that was said.
+  const state = personal((): { started?: HarnessPluginContext } => ({}))
   return {
     async plugins(host) {
       const { createHarnessPlugin } = await import('./plugin.ts')
       const onStart = (started: HarnessPluginContext) => {
-        context = started
+        state().started = started
       }
       return [createHarnessPlugin({ ...options, host, onStart })]
     },
     async promptPrefix(turn) {
       const { promptPrefix } = await import('./turn/prompt-prefix.ts')
-      return context && promptPrefix(context, turn)
+      const { started } = state()
+      return started && promptPrefix(started, turn)
     },
   }
 }

@@ -14,6 +14,8 @@ export interface ConversationArchive {
   readonly save: (conversation: ArchivedConversation) => Promise<void>
   /** True when what was kept before may be lost, until `noteComplete`. */
   readonly isIncomplete: (searchDbPath?: string) => boolean
+  /** Whether it has the conversation. Who brings others back need not save it again. */
+  readonly isListed: (conversationId: string, searchDbPath?: string) => boolean
   /** All conversations have been saved again. */
   readonly noteComplete: (searchDbPath?: string) => void
   /** Takes in what other devices have, but for those that this computer has itself. */
@@ -34,7 +36,7 @@ export interface ArchivedConversation {
   readonly workspaceRoot: string
   /** Gives what was said by now, or what followed a message. Fails when there is no such message any more. */
   readonly read: (after?: string) => Promise<readonly EngineSessionMessage[]>
-  /** The account that it begins in. */
+  /** The account that the conversation begins in, also for its subagents. */
   readonly accountId?: string
   /** Now, if not given. */
   readonly updatedAt?: number

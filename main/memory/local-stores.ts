@@ -11,6 +11,8 @@ export interface LocalStoresOptions {
   readonly isInMemory: boolean
   /** Of a file, by its name; undefined without the system's keyring. */
   readonly key: (file: string) => Buffer | undefined
+  /** The account of the person at the computer, whose facts are found; undefined without one. */
+  readonly whoIsHere?: () => string | undefined
 }
 
 /** What a person keeps on this computer beside conversations. Each file is opened when somebody first needs it. */
@@ -23,7 +25,10 @@ export class LocalStores implements Feature {
 
   constructor(options: LocalStoresOptions) {
     this.#options = options
-    this.ledger = new VerifiedMemoryLedger({ key: () => options.key('memory/events.jsonl') })
+    this.ledger = new VerifiedMemoryLedger({
+      key: () => options.key('memory/events.jsonl'),
+      whoIsHere: options.whoIsHere,
+    })
     this.memoryBridge = new LocalMemoryBridge(this.ledger)
   }
 

@@ -6,6 +6,12 @@ import { DatabaseSync } from 'node:sqlite'
 const busyLimit = 5000
 /** SQLite's errors of a disk that is full: failed writes, and files that can't be made. */
 const diskErrors = [10, 13, 14]
+const busyError = 5
+
+const kindOf = (error: unknown) => ((error as { errcode?: number }).errcode ?? 0) & 0xff
+
+/** Whether the database itself is well: the disk is full, or somebody else writes. */
+export const isPassing = (error: unknown): boolean => [busyError, ...diskErrors].includes(kindOf(error))
 
 /**
  * Opens a database that only its owner may read, and makes it if need be. ":memory:" keeps nothing. `prepare` makes or
@@ -20,7 +26,7 @@ export function openPrivateDatabase(file: string, prepare: (database: DatabaseSy
   try {
     return open(file, 'NORMAL', prepare)
   } catch (error) {
-    if (!diskErrors.includes(((error as { errcode?: number }).errcode ?? 0) & 0xff)) throw error
+    if (!diskErrors.includes(kindOf(error))) throw error
     // There's no room for what processes share. One alone can still read.
     return open(file, 'EXCLUSIVE', prepare)
   }

@@ -18,7 +18,7 @@ import { AgentTavik } from '../tavik/core/agent-tavik.ts'
 import { DynamicToolRegistry } from '../tools/dynamic-tools.ts'
 import { inspectPdfBuffer } from '../tools/pdf/inspect-pdf-buffer.ts'
 import { LspWorkspaceManager } from '../tools/workspace/lsp/lsp-workspace-manager.ts'
-import { AuthCoordinator } from './auth/auth-coordinator.ts'
+import { AuthCoordinator, isLocalByChoice } from './auth/auth-coordinator.ts'
 import type { DesktopRuntime } from './desktop-runtime.ts'
 import { ProgramFastPath } from './fast-path.ts'
 import { FeatureSet } from './feature-set.ts'
@@ -31,6 +31,7 @@ import { applyPrefs, selectModel } from './prefs.ts'
 import { PromptIntake } from './prompts/prompt-intake.ts'
 import type { ReadPdf } from './prompts/read-documents.ts'
 import { TypedCommands } from './prompts/typed-commands.ts'
+import { ChatStates } from './pushes/chat-states.ts'
 import { createEngineEventBridge } from './pushes/engine-event-bridge.ts'
 import { OpenRequests } from './pushes/open-requests.ts'
 import { ReplyPreviews } from './pushes/reply-previews.ts'
@@ -64,6 +65,9 @@ export function assembleRuntime(world: World): DesktopRuntime {
   const { logger, store, secret, account, localKeys, places, readPdf = inspectPdfBuffer } = world
   const current = () => runtime
   const folder = new WorkingFolder(current, world.workspace)
+  const whoIsHere = () => account.currentSession?.accountId
+  /** Under which account a chat is kept that begins now. Without one it is everybody's. */
+  const accountOfNewChats = () => (isLocalByChoice(current()) ? undefined : whoIsHere())
   const transcriptKey = localKeys?.deriveStoreKey('transcripts/mirrors.jsonl')
   const windowBus = createWindowBus(current)
 
@@ -111,6 +115,7 @@ export function assembleRuntime(world: World): DesktopRuntime {
     homeDir: places.homeDir,
     isInMemory: store.dbPath === ':memory:',
     key: (file) => localKeys?.deriveStoreKey(file),
+    whoIsHere,
   })
   const harness = createHarness({ ...tools, languageServices, localStores, tavik, outsideAgents, vms }, current)
   const features = new FeatureSet(
@@ -141,7 +146,8 @@ export function assembleRuntime(world: World): DesktopRuntime {
     fastPath,
     readLeftPrompt: (prompt) => runtime.prompts.readLeftPrompt(prompt),
     plugins: (host) => features.plugins(host),
-    getAccountId: () => (current().localOnlyMode ? undefined : account.currentSession?.accountId),
+    getAccountId: accountOfNewChats,
+    whoIsHere,
     archive: conversationArchive,
     terminals: terminalMirrors,
     languageServices,
@@ -150,6 +156,14 @@ export function assembleRuntime(world: World): DesktopRuntime {
     ...world.engine,
   })
   engine.setModel(store.getPrefs().selectedModel)
+  const openRequests = new OpenRequests(windowBus.pushIdeEventToWeb)
+  const chatStates = new ChatStates({
+    openRequests,
+    isTurnActive: (conversationId) => engine.isTurnActive(conversationId),
+    isLookedAt: (conversationId) =>
+      conversationId === engine.getActiveConversationId() && windowBus.primaryWindow()?.isFocused() === true,
+    push: (chatStates) => windowBus.pushIdeEventToWeb({ kind: 'chat_states', chatStates }),
+  })
 
   const runtime: DesktopRuntime = {
     logger,
@@ -168,7 +182,8 @@ export function assembleRuntime(world: World): DesktopRuntime {
     practice,
     harness,
     providers: sources.providers,
-    openRequests: new OpenRequests(windowBus.pushIdeEventToWeb),
+    openRequests,
+    chatStates,
     prompts: new PromptIntake(current, readPdf),
     typedCommands: new TypedCommands(current),
     authManager: account,
@@ -191,6 +206,7 @@ export function assembleRuntime(world: World): DesktopRuntime {
 
     authVerified: false,
     localOnlyMode: store.getPrefs().localOnlyMode,
+    whoIsHere,
 
     get activeCwd() {
       return folder.active

@@ -35,7 +35,8 @@ export function bootstrapDesktop(): BootedDesktop {
   setWindowCreatedHook((window, kind) => windowBus.attachWindowListeners(window, kind))
   const show = () => bringForward(windowBus.primaryWindow() ?? createPrimaryWindow())
   const { primaryWindow } = windowBus
-  const leave = leaving({ app, dialogs, isBusy: () => features.isBusy(), primaryWindow, show })
+  const work = () => (features.isBusy() ? 'agent' : runtime.chatStates.work)
+  const leave = leaving({ app, dialogs, primaryWindow, show, work })
   const quit = () => void leave().catch(report('leave'))
   menus.setApplicationMenu(buildApplicationMenu({ ...menuActions(runtime), quit }, features))
   authManager.setGitHubCallbackHandler(() => windowBus.pushEventToWeb({ kind: 'creditsRefresh' }))

@@ -26,6 +26,7 @@ import type { LocalServers } from './local-servers.ts'
 import type { OutsideAgents } from './outside-agents.ts'
 import type { PromptIntake } from './prompts/prompt-intake.ts'
 import type { TypedCommands } from './prompts/typed-commands.ts'
+import type { ChatStates } from './pushes/chat-states.ts'
 import type { OpenRequests } from './pushes/open-requests.ts'
 import type { ReplyPreviews } from './pushes/reply-previews.ts'
 import type { Updater } from './updates/updater.ts'
@@ -45,6 +46,7 @@ export interface DesktopRuntime {
   readonly authCoordinator: AuthCoordinator
   readonly updater: Updater
   readonly openRequests: OpenRequests
+  readonly chatStates: ChatStates
   readonly prompts: PromptIntake
   readonly typedCommands: TypedCommands
   /** Absent without the system's keyring. */
@@ -79,10 +81,12 @@ export interface DesktopRuntime {
   /** Of a secret that the keyring seals. */
   secret(name: string): SecretSlot
 
-  /** The cloud has confirmed the account in this run. */
+  /** Somebody is signed in. Until the cloud has answered, whoever was when the program ended. */
   authVerified: boolean
   /** Agents work without the cloud now. The setting of this name is what the next start begins with. */
   localOnlyMode: boolean
+  /** The account of the person at the computer, also in "Local". It decides which chats are found. */
+  readonly whoIsHere: () => string | undefined
 
   readonly activeCwd: string
   /** Newest first; begins with the active folder. */

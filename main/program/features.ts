@@ -188,6 +188,7 @@ export const createHarness = (
     },
     fileLocks,
     transcriptKey: () => current().transcriptKey,
+    whoIsHere: () => current().whoIsHere(),
   })
 
 /** What pages do with the models on this computer. */

@@ -3,24 +3,36 @@ import type { ShellApp, ShellDialogs, ShellWindow } from '#platform/shell/types.
 interface Surroundings {
   readonly app: Pick<ShellApp, 'quit'>
   readonly dialogs: Pick<ShellDialogs, 'message'>
-  readonly isBusy: () => boolean
+  /** What would end with the program. */
+  readonly work: () => 'agent' | 'command' | null
   readonly primaryWindow: () => ShellWindow | null
   /** Puts a window before the person; a new one when there is none. */
   readonly show: () => void
 }
 
-/** Quits the program for a person who has closed its last window or chosen "Quit". While an agent works, asks first. */
-export function leaving({ app, dialogs, isBusy, primaryWindow, show }: Surroundings): () => Promise<void> {
+const questions = {
+  agent: {
+    message: 'An agent is still at work',
+    detail: 'Closing Vantrel stops it, and the commands that it runs.',
+  },
+  command: {
+    message: 'A command still runs in the background',
+    detail: 'Closing Vantrel stops it.',
+  },
+}
+
+/** Quits the program for a person who has closed its last window or chosen "Quit". While something works, asks first. */
+export function leaving({ app, dialogs, primaryWindow, show, work }: Surroundings): () => Promise<void> {
   let isAsking = false
   return async () => {
     if (isAsking) return // the question may have been the last window itself
-    if (!isBusy()) return app.quit()
+    const atWork = work()
+    if (!atWork) return app.quit()
     isAsking = true
     const question = dialogs.message(primaryWindow(), {
       kind: 'warning',
       title: 'Vantrel',
-      message: 'An agent is still at work',
-      detail: 'Closing Vantrel stops it, and the commands that it runs.',
+      ...questions[atWork],
       buttons: ['Go on', 'Stop and close'],
       defaultId: 0,
       cancelId: 0,

@@ -4,6 +4,7 @@ import type { DesktopPrefs } from '#shared/contracts/prefs.ts'
 import type { IdeEvent } from '#shared/ipc/events.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { getBuildInfo } from '../base/env/build-info.ts'
+import { untilLeft } from '../base/person.ts'
 import type { SecretSlot } from '../base/settings/secret-slot.ts'
 import { desktopShell } from '../base/shell.ts'
 import { AntigravityDelegateManager } from '../delegates/antigravity/antigravity-delegate.ts'
@@ -142,6 +143,9 @@ export class OutsideAgents implements Feature<PluginHost> {
   onPrefsChange(after: Readonly<DesktopPrefs>, before: Readonly<DesktopPrefs>): void {
     const names = ['claudeDelegateEnabled', 'antigravityDelegateEnabled'] as const
     if (names.some((name) => after[name] !== before[name])) this.#offerTools().catch(report('offer-tools'))
+    if (!after.antigravityDelegateEnabled || !after.antigravityDelegateAutoResumeAfterUsageLimit) {
+      this.agents.antigravity.cancelResumes()
+    }
   }
 
   isBusy(): boolean {
@@ -172,13 +176,13 @@ export class OutsideAgents implements Feature<PluginHost> {
       emit: (event) => current().engine.emitEngineEvent(event),
       nextTicket: () => current().engine.nextExternalTicket(),
       conversationOf: (sessionId) => this.#engine?.resolveConversationId(sessionId) ?? '',
-      isShown: (conversationId) => conversationId === current().engine.getActiveConversationId(),
       isTurnActive: (conversationId) => current().engine.isTurnActive(conversationId),
       defaultFolder: () => current().activeCwd,
       onRunCompleted: (run, result) => {
         this.#tellModel(run, formatDelegateResult(run, result)).catch(report('tell-model'))
         current().windowBus.refreshGitStatusAndPush({ fresh: true }).catch(report('delegate-git-refresh'))
       },
+      warn: (agent, message) => current().logger.warn(agent, message),
       get mcpServers() {
         return servers()
       },
@@ -187,10 +191,11 @@ export class OutsideAgents implements Feature<PluginHost> {
 
   /** The conversation's model reads it with the next prompt, as words from outside. */
   async #tellModel({ conversationId }: DelegateRun, note: string): Promise<void> {
+    const left = untilLeft()
     const { engine } = this.#current()
     const sessionId = engine.resolveSessionIdForConversation(conversationId)
     if (sessionId) await this.#sources.tavik.addTaint(sessionId, 'delegate')
-    engine.queueConversationContextNote(conversationId, note)
+    if (!left.aborted) engine.queueConversationContextNote(conversationId, note)
   }
 
   #claudeSettings(): ClaudeSettingsHost {

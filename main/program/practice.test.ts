@@ -1,6 +1,7 @@
 import { writeFileSync } from 'node:fs'
 import { expect, test, vi } from 'vitest'
 import { installContainers } from '#test/peers/containers.ts'
+import { personLeaves } from '../base/person.ts'
 import { addFiles, answerTask } from '../bench/tbench/tbench.fixture.ts'
 import { dispatchIdeInvoke } from './invokes/dispatch-ide-invoke.ts'
 import { startTestRuntime } from './runtime.fixture.ts'
@@ -61,6 +62,15 @@ test('the agent practises in a container and is graded, until the person stops i
   expect(runtime.practice.hasPractised('c2', folder)).toBe(true)
   await type('Go on.', 'c2')
   expect(lastAsked()).toContain('The Linux container is gone')
+})
+
+test('a container goes with its person', async () => {
+  const { runtime, service, type } = await startPractice({ answers: [] })
+  await type('/tbench fix-answer --load-only')
+  expect(runtime.practice.listSessions()).toHaveLength(1)
+  personLeaves()
+  expect(runtime.practice.listSessions()).toEqual([])
+  await expect.poll(() => service.listContainers()).toEqual([])
 })
 
 test('a container that cannot be removed is not called removed', async () => {

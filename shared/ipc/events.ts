@@ -146,9 +146,9 @@ export type AgentWorkerEvent =
       output?: string
     } & OfConversation)
   | ({ kind: 'subagent_update'; subagent: SubagentRecord } & OfConversation)
-  | { kind: 'subagent_activity'; subagentId: string; delta: SubagentActivityDelta }
+  | ({ kind: 'subagent_activity'; subagentId: string; delta: SubagentActivityDelta } & OfConversation)
   | ({ kind: 'subagents_sync'; parentSessionId: string; subagents: readonly SubagentState[] } & OfConversation)
-  | { kind: 'job_update'; job: BackgroundJobRecord }
+  | ({ kind: 'job_update'; job: BackgroundJobRecord } & OfConversation)
   | { kind: 'jobs_sync'; parentSessionId: string; jobs: readonly BackgroundJobRecord[] }
   | {
       kind: 'session_wakeups_sync'

@@ -3,10 +3,12 @@ import { redactSecrets } from './redact.ts'
 
 /** Reports a failure that the caller carries on from. A line appears only while error debugging is on. */
 export function logNonFatalError(scope: string, error: unknown, context?: string): void {
-  if (!isErrorDebugEnabled()) return
-  const message = redactSecrets(messageOf(error))
-  console.debug(`[${scope}] non-fatal error${context ? ` (${context})` : ''}: ${message}`)
+  if (isErrorDebugEnabled()) console.debug(nonFatalLine(scope, error, context))
 }
+
+/** What is written of such a failure, without secrets. */
+export const nonFatalLine = (scope: string, error: unknown, context?: string): string =>
+  `[${scope}] non-fatal error${context ? ` (${context})` : ''}: ${redactSecrets(messageOf(error))}`
 
 /** `VX_DEBUG_ERRORS`, or `DEBUG` when that isn't set; a page has a flag on its window instead. */
 export function isErrorDebugEnabled(): boolean {

@@ -6,7 +6,7 @@ import { ofConversation, sessionOf } from '../sessions.ts'
 /** Agents that wait for a person's word. */
 
 export function askPermission(ctx: EngineHostContext, data: EngineEventData['permission.asked']): void {
-  const { action, always, callID, diff, id, reasons, resources, sessionID } = data
+  const { action, always, callID, diff, id, input, reasons, resources, sessionID } = data
   if (isAttended(ctx, sessionID)) {
     const subagent = ctx.subagents.get(sessionID)
     const message = data.message || (subagent ? `[Subagent: ${subagent.description}] ${action}` : '')
@@ -20,6 +20,7 @@ export function askPermission(ctx: EngineHostContext, data: EngineEventData['per
       message,
       reasons,
       ...(command && { command }),
+      ...(input && { input }),
       ...(diff && { diff }),
       ...(always.length > 0 ? { always } : { suppressAlwaysAllowRule: true }),
       ...placeOf(ctx, sessionID),

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import type { EngineEvent, EngineEventData } from '#platform/engine/index.ts'
 import type { EngineHostEvent } from '../../host/ipc/host-event.ts'
 import { createEngineHostContext } from '../create-context.ts'
@@ -59,6 +59,18 @@ test('a page hears when what was said no longer counts', () => {
     { kind: 'answer_started', again: true },
     { kind: 'reply', text: 'Whole' },
   ])
+})
+
+test('a model that falls silent in an answer is told of; one that reads the next prompt is not', () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const call = { type: 'session.tool.called', data: { ...note, input: {} } } as const
+  const [silent, reading, ended] = [turn(says('One ')), turn(says('One.'), call), turn(says('One.'), succeeded)]
+  vi.advanceTimersByTime(119_000)
+  expect(silent).toHaveLength(2)
+  vi.advanceTimersByTime(1000)
+  expect(silent.at(-1)).toMatchObject({ kind: 'turn_status', phase: 'Nothing heard for 2 minutes' })
+  expect([...reading, ...ended].filter(({ kind }) => kind === 'turn_status')).toEqual([])
 })
 
 test('each turn ends once', () => {

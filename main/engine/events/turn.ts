@@ -8,14 +8,32 @@ import type { EngineHostContext, HostSession, HostTurn } from '../context.ts'
 import { sessionModel } from '../models.ts'
 import { syncConversationMirror } from '../operations/conversation-mirror.ts'
 import { ofConversation } from '../sessions.ts'
-import { beginActiveTurn, finishActiveTurn, recordTurnDeltaTiming, recordTurnUsage } from '../turns/active-turn.ts'
+import {
+  beginActiveTurn,
+  beginSilence,
+  endSilence,
+  finishActiveTurn,
+  recordTurnDeltaTiming,
+  recordTurnUsage,
+} from '../turns/active-turn.ts'
 import { releaseSessions } from '../work/leave-memory.ts'
 import { isSignature } from './activity.ts'
 import { isPreemption } from './transcript.ts'
 import { beginTurnCall, endTurnCall, followTurnCall } from './turn-tool-calls.ts'
 
+/** All that a model says in an answer. */
+const words: readonly EngineEvent['type'][] = [
+  'session.reasoning.delta',
+  'session.text.delta',
+  'session.tool.input.started',
+  'session.tool.input.delta',
+]
+
 /** Tells of what happens in the session of a conversation. */
 export function followTurn(ctx: EngineHostContext, session: HostSession, event: EngineEvent): void {
+  // Whatever comes after the words of an answer has ended it.
+  endSilence(session.turn)
+  if (session.turn && words.includes(event.type)) beginSilence(ctx, session.id, session.turn)
   switch (event.type) {
     case 'session.usage.recorded':
       countUsage(ctx, event.data)

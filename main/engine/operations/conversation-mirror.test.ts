@@ -55,3 +55,23 @@ test('a damaged list is made anew, each conversation in its own account', async 
   expect(titles('ada')).toEqual(before.map(({ id, title }) => ({ id, title })))
   expect(titles('eve')).toEqual([{ id: 'free', title: 'Whose am I?' }])
 })
+
+test('a list that is damaged while the program runs has all conversations again at once', async () => {
+  const host = await startTestHost({
+    answers: [['One.'], ['Two.'], ['Three.']],
+    host: { archive: conversationArchive, getAccountId: () => 'ada' },
+  })
+  onTestFinished(() => host.close())
+  const searchDb = host.ctx.paths.searchDb!
+  await host.ask('First', { conversationId: 'old' })
+  await host.ask('Second', { conversationId: 'other' })
+  await conversationArchive.settled()
+
+  await writeFile(searchDb, 'noise '.repeat(9999))
+  await host.ask('Third', { conversationId: 'new' })
+  const listed = () => {
+    using index = new ConversationSearchIndex(searchDb)
+    return index.listLocalConversations('ada').conversations.map(({ id }) => id)
+  }
+  await expect.poll(listed).toEqual(['new', 'other', 'old'])
+})

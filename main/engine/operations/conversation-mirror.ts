@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
+import { setTimeout as wait } from 'node:timers/promises'
 import { Effect } from 'effect'
-import type { EngineApi, SessionInfo } from '#platform/engine/index.ts'
+import type { EngineApi, EngineError, SessionInfo } from '#platform/engine/index.ts'
 import { textOf } from '#shared/json/fields.ts'
 import type { ArchivedConversation, ConversationArchive } from '../../memory/host-stores.ts'
 import { reportFailure, runInBackground } from '../background.ts'
@@ -10,6 +11,7 @@ import {
   accountMetadataKey,
   conversationMetadataKey,
   resolveConversationForSession,
+  rootSession,
   sessionFolder,
 } from '../sessions.ts'
 
@@ -17,24 +19,29 @@ import {
 export const syncConversationMirror = Effect.fnUntraced(function* (ctx: EngineHostContext, sessionId: string) {
   const { engine } = ctx
   if (!engine || !ctx.options.archive) return
-  yield* archiveSession(ctx, engine, yield* engine.sessions.get({ sessionID: sessionId }), {
+  const { metadata } = yield* engine.sessions.get({ sessionID: rootSession(ctx, sessionId) })
+  yield* archiveSession(ctx, engine, sessionId, {
     conversationId: resolveConversationForSession(ctx, sessionId) || sessionId,
     ...(ctx.subagents.has(sessionId) && { subagentId: sessionId }),
     workspaceRoot: sessionFolder(ctx, sessionId),
+    accountId: accountIn(metadata),
   })
+  // Damage may just have been met, and taken all others from the list.
+  yield* refillArchive(ctx, engine)
 })
+
+const accountIn = (metadata: SessionInfo['metadata']) => textOf(metadata[accountMetadataKey]) || undefined
 
 const archiveSession = (
   { options, paths }: EngineHostContext,
   engine: EngineApi,
-  { id, metadata }: SessionInfo,
+  sessionID: string,
   conversation: Omit<ArchivedConversation, 'read'>,
 ) =>
   Effect.promise(async () =>
     options.archive?.save({
       ...conversation,
-      read: (after) => Effect.runPromise(readTranscript(engine, id, after)),
-      accountId: textOf(metadata[accountMetadataKey]) || undefined,
+      read: (after) => Effect.runPromise(readTranscript(engine, sessionID, after)),
       projectsRoot: paths.projects,
       searchDbPath: paths.searchDb,
       localEncryptionKey: options.localTranscriptEncryptionKey,
@@ -45,21 +52,27 @@ const archiveSession = (
 export const isArchiveLost = ({ options, paths }: EngineHostContext): boolean =>
   existsSync(paths.database) && options.archive?.isIncomplete(paths.searchDb) === true
 
-const refillPatience = '3 seconds'
+const refillPatienceMs = 3000
 
-/** Brings back all conversations to an archive that was lost, the newest first. Those of many years come in the background. */
+/** Brings back all conversations to an archive that was lost, the newest first. Nobody waits long for those of many years. */
 export const refillArchive = (ctx: EngineHostContext, engine: EngineApi) =>
-  Effect.suspend(() => {
-    const { archive } = ctx.options
-    if (!archive?.isIncomplete(ctx.paths.searchDb)) return Effect.void
-    const { promise, resolve } = Promise.withResolvers<void>()
-    runInBackground(ctx, 'refill-archive', Effect.ensuring(saveAll(ctx, engine, archive), Effect.sync(resolve)))
-    return Effect.timeoutOption(
-      Effect.promise(() => promise),
-      refillPatience,
-    )
-  })
+  reportFailure('refill-archive')(Effect.sync(() => beginRefill(ctx, engine)))
 
+function beginRefill(ctx: EngineHostContext, engine: EngineApi): void {
+  const { archive } = ctx.options
+  if (ctx.isRefilling || !archive?.isIncomplete(ctx.paths.searchDb)) return
+  ctx.isRefilling = true
+  const { promise: refilled, resolve } = Promise.withResolvers<void>()
+  const end = Effect.sync(() => {
+    ctx.isRefilling = false
+    resolve()
+  })
+  runInBackground(ctx, 'refill-archive', Effect.ensuring(saveAll(ctx, engine, archive), end))
+  const soonEnough = wait(refillPatienceMs, undefined, { ref: false })
+  ctx.allListed = Promise.all([ctx.allListed, Promise.race([refilled, soonEnough])]).then(() => {})
+}
+
+/** Those that have been said something in since are there already. */
 const saveAll = Effect.fnUntraced(function* (ctx: EngineHostContext, engine: EngineApi, archive: ConversationArchive) {
   const { data } = yield* engine.sessions.list()
   // A fork takes the conversation over, even if its original has worked since.
@@ -69,12 +82,30 @@ const saveAll = Effect.fnUntraced(function* (ctx: EngineHostContext, engine: Eng
       .map((info) => [info.metadata[conversationMetadataKey], info]),
   )
   for (const session of data) {
-    const conversationId = textOf(session.metadata[conversationMetadataKey])
+    const { id, location, metadata, time } = session
+    const conversationId = textOf(metadata[conversationMetadataKey])
     if (!conversationId || conversations.get(conversationId) !== session) continue
-    const { location, time } = session
-    const conversation = { conversationId, workspaceRoot: location.directory, updatedAt: time.updated }
-    yield* reportFailure('refill-archive')(archiveSession(ctx, engine, session, conversation))
+    const accountId = accountIn(metadata)
+    if (!archive.isListed(conversationId, ctx.paths.searchDb)) {
+      const conversation = { conversationId, workspaceRoot: location.directory, updatedAt: time.updated, accountId }
+      yield* reportFailure('refill-archive')(archiveSession(ctx, engine, id, conversation))
+    }
+    if (accountId) yield* reportFailure('refill-archive')(saveSubagents(ctx, engine, id, { conversationId, accountId }))
     yield* Effect.sleep(0) // lets others have their turn
   }
   archive.noteComplete(ctx.paths.searchDb)
+})
+
+/** Their transcripts are files of their own, and the archive has to know whose. */
+const saveSubagents = Effect.fnUntraced(function* (
+  ctx: EngineHostContext,
+  engine: EngineApi,
+  parentID: string,
+  ofConversation: Pick<ArchivedConversation, 'conversationId' | 'accountId'>,
+): Effect.fn.Return<void, EngineError> {
+  const { data } = yield* engine.sessions.list({ parentID })
+  for (const { id, location } of data) {
+    yield* archiveSession(ctx, engine, id, { ...ofConversation, subagentId: id, workspaceRoot: location.directory })
+    yield* saveSubagents(ctx, engine, id, ofConversation)
+  }
 })

@@ -49,6 +49,25 @@ test('a fork takes the conversation along and works where the original does', as
   expect(messages.filter(({ role }) => role === 'user').map(({ content }) => content)).toEqual(['1', '2', '3'])
 })
 
+test('a fork from an earlier reply leaves the prompts below it behind, also those that were answered at once', async () => {
+  host = await startTestHost({ answers: [['One.'], ['Two.'], ['Three.']] })
+  await host.ask('1', inOne)
+  const stats = { model: 'test/small', ttftMs: 1, decodeMs: 0, outputTokens: 0, tokPerSec: 0 }
+  const fast = { prompt: 'Thanks', text: 'Sure.', note: '', stats }
+  await runPromise(keepFastAnswer(host.ctx, { ...inOne, model: 'test/small' }, fast))
+  await host.ask('2', inOne)
+  await host.ask('3', inOne)
+  const prompts = async (promptsBelow: number) => {
+    const conversationId = `below-${promptsBelow}`
+    const { ok } = await runPromise(forkSession(host.ctx, { conversationId, originalId: 'one', promptsBelow }))
+    const { messages = [] } = (ok && (await runPromise(readConversation(host.ctx, conversationId)))) || {}
+    return messages.flatMap((message) => (message.type === 'user' ? message.text : []))
+  }
+  expect(await prompts(1)).toEqual(['1', 'Thanks', '2'])
+  expect(await prompts(3)).toEqual(['1'])
+  expect(await prompts(5)).toEqual([])
+})
+
 test('the last turn can be taken back, but never what somebody else has written since', async () => {
   const write = (path: string) => ({ call: 'write', input: { path, content: 'agent' } })
   const run = (command: string) => ({ call: 'shell', input: { command } })
@@ -138,6 +157,7 @@ test('a conversation is kept when it has come to rest, with the subagents that w
   const archive = {
     save: async (conversation: ArchivedConversation) => void kept.push(conversation),
     isIncomplete: () => false,
+    isListed: () => true,
     noteComplete() {},
     saveCloud: async () => ({ total: 0, reindexedCount: 0 }),
     forgetCloud: async () => {},

@@ -45,21 +45,30 @@ const hasNewAnswer = (transcript: readonly EngineSessionMessage[]) =>
   transcript.findLastIndex(({ type }) => type === 'assistant') >
   transcript.findLastIndex(({ type }) => type === 'compaction')
 
-/**
- * Goes on in a copy of the shown session, or of that of `originalId`. The original stays as it is. With a new
- * `conversationId` the copy is a conversation of its own, else it takes the place of the original in its conversation.
- */
+export interface Fork {
+  /** Of the copy, which becomes a conversation of its own. Without it, it takes the place of the original in its conversation. */
+  readonly conversationId?: string
+  /** The conversation to copy, by default the shown one. */
+  readonly originalId?: string
+  /** So many of the last prompts stay behind, with all that followed the first of them. */
+  readonly promptsBelow?: number
+}
+
+/** Goes on in a copy of a session. The original stays as it is. */
 export const forkSession = Effect.fnUntraced(function* (
   ctx: EngineHostContext,
-  { conversationId, originalId }: { conversationId?: string; originalId?: string } = {},
+  { conversationId, originalId, promptsBelow = 0 }: Fork = {},
 ) {
   const { engine, sessionID } = yield* shownSession(ctx, 'No active session to fork.', originalId)
   // Nobody could stop it any more: the conversation would be the copy's.
   if (ctx.sessions.get(sessionID)?.turn) {
     return yield* new Refusal({ message: 'Cannot fork while a turn is running.' })
   }
+  const prompts = promptsBelow > 0 ? (yield* engine.sessions.context({ sessionID })).filter(isPrompt) : []
+  if (prompts.length < promptsBelow) return yield* new Refusal({ message: 'This reply is no longer there.' })
   const { id } = yield* engine.sessions.fork({
     sessionID,
+    before: prompts.at(-promptsBelow)?.id,
     ...(conversationId && { metadata: newConversationMetadata(ctx, conversationId) }),
   })
   const original = sessionOf(ctx, sessionID)
@@ -73,6 +82,9 @@ export const forkSession = Effect.fnUntraced(function* (
   if (conversationId) yield* syncConversationMirror(ctx, id)
   return { sessionId: id }
 }, outcomeOf)
+
+/** As the person sees it: an instant answer is stored with its prompt, in one message. */
+const isPrompt = (message: EngineSessionMessage): boolean => withFastAnswer(message)[0]?.type === 'user'
 
 /**
  * Takes back the last prompt of the shown session and what followed it; with `files` also what it did to files.
@@ -89,7 +101,7 @@ export const revertLastTurn = Effect.fnUntraced(function* (
     return yield* new Refusal({ message: 'Cannot revert while a turn is running.' })
   }
   const transcript = yield* engine.sessions.context({ sessionID })
-  const prompt = transcript.findLast((message) => withFastAnswer(message)[0]?.type === 'user')
+  const prompt = transcript.findLast(isPrompt)
   if (!prompt) return yield* new Refusal({ message: 'No user turn found to revert.' })
   // It would go on changing files, and report to somebody who knows nothing of it.
   const isOfTurn = (job: BackgroundJobRecord) => job.sessionId === sessionID && job.startedAtMs >= prompt.time.created

@@ -73,6 +73,17 @@ export function emitTurnStatus(ctx: EngineHostContext, { phase, detail, sessionI
   })
 }
 
+/** Some servers hold a long call back until it is complete. So the answer isn't given up, but the person should know. */
+const longSilence = { phase: 'Nothing heard for 2 minutes', afterMs: 120_000 }
+
+/** Begins with each word of an answer, until `endSilence`. */
+export function beginSilence(ctx: EngineHostContext, sessionId: string, turn: HostTurn): void {
+  const tell = () => emitTurnStatus(ctx, { phase: longSilence.phase, sessionId })
+  turn.silence = setTimeout(tell, longSilence.afterMs).unref()
+}
+
+export const endSilence = (turn: HostTurn | null): void => clearTimeout(turn?.silence)
+
 /** Releases everybody who waits for a turn, without a word: the host closes. */
 export function dropActiveTurns(ctx: EngineHostContext): void {
   for (const session of ctx.sessions.values()) {
@@ -120,6 +131,7 @@ function newTurn(autonomous: boolean): HostTurn {
     said: '',
     acknowledged: false,
     cutOff: null,
+    silence: undefined,
     perf,
     done: promise,
     resolveDone: resolve,
@@ -127,6 +139,7 @@ function newTurn(autonomous: boolean): HostTurn {
 }
 
 function forgetTurn(session: HostSession): void {
+  endSilence(session.turn)
   session.turn = null
   session.toolCalls.clear()
 }

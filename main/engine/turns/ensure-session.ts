@@ -1,7 +1,7 @@
 import { Effect } from 'effect'
 import type { EngineApi, EngineError } from '#platform/engine/index.ts'
 import { toEngineModelRef } from '#shared/models/engine-model-ref.ts'
-import { logNonFatalError } from '#shared/text/non-fatal.ts'
+import { logNonFatalErrorEffect } from '#shared/text/non-fatal-effect.ts'
 import { resolveDirectory } from '../../base/files/resolve-directory.ts'
 import { cloudHistoryTitle, typedPrompt } from '../../harness/compaction/typed-prompt.ts'
 import type { EngineHostContext } from '../context.ts'
@@ -55,7 +55,7 @@ const prepareSession = Effect.fnUntraced(function* (
     yield* engine.sessions.switchModel({ sessionID, model })
     if (agent)
       yield* Effect.catch(engine.sessions.switchAgent({ sessionID, agent }), (error) =>
-        Effect.sync(() => logNonFatalError('engine', error, 'switch-agent')),
+        logNonFatalErrorEffect('engine', error, 'switch-agent'),
       )
   }
   return sessionID

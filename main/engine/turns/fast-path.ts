@@ -49,6 +49,12 @@ export const askFastPath = Effect.fnUntraced(function* (ctx: EngineHostContext, 
   return null
 })
 
+/** Whether a sentence of the last paragraph is a question: "What should it say? Any short word will do." */
+function asks(answer: string): boolean {
+  const paragraphs = answer.trim().split(/\n\s*\n/)
+  return /\S\?[*_"'”’)]*(?:\s|$)/.test(paragraphs.at(-1)!)
+}
+
 /** The latest answer is among so many. */
 const latestMessages = 50
 
@@ -58,8 +64,8 @@ const findStanding = Effect.fnUntraced(function* (ctx: EngineHostContext, conver
   if (!sessionId) return { sessionId, awaitsAnswer: false, hasAnswers: false, hasOnePrompt: false, ledger: null }
   const transcript = yield* engine.sessions.context({ sessionID: sessionId, last: latestMessages })
   const last = transcript.findLast(isAnswer)
-  const endsWithQuestion = last !== undefined && /\?[\s*_"'”’)]*$/.test(answerText(last))
-  const awaitsAnswer = endsWithQuestion || sessionOf(ctx, sessionId).openRequests.size > 0
+  const hasAsked = last !== undefined && asks(answerText(last))
+  const awaitsAnswer = hasAsked || sessionOf(ctx, sessionId).openRequests.size > 0
   const prompts = transcript.filter(({ type }) => type === 'user').length
   const hasOnePrompt = prompts === 1 && transcript.length < latestMessages
   const { ledger } = yield* readLedgerOf(ctx, sessionId)

@@ -4,6 +4,16 @@ import { reportFailure } from '../background.ts'
 import type { EngineHostContext } from '../context.ts'
 import { conversationOf, sessionOf } from '../sessions.ts'
 
+/** A prompt on its way to the engine. */
+export interface Sending {
+  /** Completing it turns the prompt back. */
+  readonly stop: Deferred.Deferred<void>
+  /** Tells that it was turned back. */
+  readonly tellStop: () => void
+  /** Complete once nothing happens to the prompt any more. */
+  readonly over: Deferred.Deferred<void>
+}
+
 /** Stops the turn of a conversation, or the one that the window shows. Also one that the engine doesn't have yet. */
 export const interrupt = (ctx: EngineHostContext, conversationId?: string): Effect.Effect<void> =>
   Effect.suspend(() => {
@@ -13,48 +23,36 @@ export const interrupt = (ctx: EngineHostContext, conversationId?: string): Effe
     return interruptSessions(ctx, sessionId ? [sessionId] : [])
   })
 
-/** Also what turns have left running in the background: it would wake their conversations. */
-export const interruptAll = Effect.fnUntraced(function* (ctx: EngineHostContext) {
-  turnBackAll(ctx)
-  yield* interruptSessions(
-    ctx,
-    [...ctx.sessions.values()].filter(({ turn }) => turn).map(({ id }) => id),
-  )
-  const { engine } = ctx
-  if (!engine) return
-  const running = [...ctx.subagents.values(), ...ctx.jobs.values()].filter(({ status }) => status === 'running')
-  yield* Effect.forEach(running, ({ id }) => reportFailure('cancel-job')(engine.experimental.job.cancel({ id })), {
-    concurrency: 'unbounded',
-    discard: true,
-  })
-})
-
-/** Sends something to the engine, or runs `onStop` instead when the person stops the conversation before. */
+/** Sends something to the engine, or runs `tellStop` instead when the person stops the conversation before. */
 export const unlessStopped = <E>(
   ctx: EngineHostContext,
   conversationId: string,
   sending: Effect.Effect<void, E>,
-  onStop: () => void,
+  tellStop: () => void,
 ): Effect.Effect<void, E> =>
   Effect.suspend(() => {
     const { underway } = conversationOf(ctx, conversationId)
-    const stop = Deferred.makeUnsafe<void>()
-    underway.add(stop)
+    const prompt = { stop: Deferred.makeUnsafe<void>(), tellStop, over: Deferred.makeUnsafe<void>() }
+    underway.add(prompt)
     return Effect.as(sending, false).pipe(
-      Effect.raceFirst(Effect.as(Deferred.await(stop), true)),
-      Effect.tap((stopped) => Effect.sync(() => stopped && onStop())),
-      Effect.ensuring(Effect.sync(() => underway.delete(stop))),
+      Effect.raceFirst(Effect.as(Deferred.await(prompt.stop), true)),
+      Effect.tap((stopped) => Effect.sync(() => stopped && tellStop())),
+      Effect.ensuring(
+        Effect.sync(() => {
+          underway.delete(prompt)
+          Deferred.doneUnsafe(prompt.over, Effect.void)
+        }),
+      ),
       Effect.asVoid,
     )
   })
 
-/** Stops what the engine doesn't have yet. */
-export function turnBackAll(ctx: EngineHostContext): void {
-  for (const { underway } of ctx.conversations.values()) turnBack(underway)
-}
+/** Whatever the engine doesn't have yet. */
+export const allUnderway = (ctx: EngineHostContext): readonly Sending[] =>
+  [...ctx.conversations.values()].flatMap(({ underway }) => [...underway])
 
-function turnBack(underway: Iterable<Deferred.Deferred<void>>): void {
-  for (const stop of underway) Deferred.doneUnsafe(stop, Effect.void)
+export function turnBack(underway: Iterable<Sending>): void {
+  for (const { stop } of underway) Deferred.doneUnsafe(stop, Effect.void)
 }
 
 /** The engine tells of each end by an event. */

@@ -35,7 +35,10 @@ export type SessionWish = Pick<SentPrompt, 'conversationId' | 'model' | 'cwd' | 
 export type UnansweredPrompt = Pick<
   SentPrompt,
   'text' | 'conversationId' | 'model' | 'attachments' | 'recall' | 'accepted' | 'isRetry'
->
+> & {
+  /** In which it was said, with what was accepted in an earlier run of the program. */
+  readonly accountId?: string
+}
 
 export interface PromptAttachment {
   /** Base64, or a data URL. */

@@ -6,7 +6,7 @@ import { noteForModel } from '#shared/text/prompt-context.ts'
 import type { TurnEnding } from '../../host/ipc/host-event.ts'
 import type { EngineHostContext } from '../context.ts'
 import { chosenModel } from '../models.ts'
-import { conversationOf, sessionOf } from '../sessions.ts'
+import { accountOf, conversationOf, sessionOf } from '../sessions.ts'
 import { startEngine } from '../start.ts'
 import { beginActiveTurn, finishActiveTurn, notePrompt } from './active-turn.ts'
 import { promptFiles } from './attachments.ts'
@@ -29,6 +29,7 @@ export const sendPrompt = Effect.fnUntraced(function* (
   const conversationId = options.conversationId?.trim() || ctx.activeConversationId
   const model = chosenModel(ctx, options.model)
   const turn: PromptedTurn = { ...options, text, conversationId, model, sessionId: null }
+  accountOf(ctx, conversationId) // noted now: whoever is here when it gets its session may be somebody else
 
   // With the turn's id: a page takes any other end for that of the turn before.
   const { turnId } = turn
@@ -56,6 +57,18 @@ interface PromptedTurn extends SentPrompt {
   sessionId: string | null
 }
 
+/** What the menu behind "/" promises of commands that are prompts. Their names alone tell a model little. */
+const commandNotes: Readonly<Record<string, string>> = {
+  plan: 'The user wants a step-by-step plan before anything changes. Look at whatever you need for it, but change nothing: no files, and no commands that change something. Give the plan, ask whether you should go on with it, and end your turn. Begin only after their yes.',
+  remember:
+    'This is a standing instruction. Keep it with memory_remember, in the scope that the user names, and say that you did.',
+}
+
+function notesOnCommand(prompt: string): string[] {
+  const name = /^\/(\w+)\s+\S/.exec(prompt)?.[1]?.toLowerCase() ?? ''
+  return Object.hasOwn(commandNotes, name) ? [commandNotes[name]!] : []
+}
+
 const beginTurn = Effect.fnUntraced(function* (ctx: EngineHostContext, turn: PromptedTurn) {
   const promptForLlm = yield* askFastPath(ctx, turn)
   if (promptForLlm === null) return
@@ -73,7 +86,7 @@ const beginTurn = Effect.fnUntraced(function* (ctx: EngineHostContext, turn: Pro
 
   const { notes } = conversationOf(ctx, turn.conversationId)
   const told = notes.length
-  const text = [...notes.map(noteForModel), promptForLlm].join('\n\n')
+  const text = [...notes, ...notesOnCommand(promptForLlm)].map(noteForModel).concat(promptForLlm).join('\n\n')
   const { accepted, attachments, isRetry } = turn
   const replaces = isRetry ? yield* findUnanswered(engine, sessionID) : undefined
   const files = promptFiles(attachments)

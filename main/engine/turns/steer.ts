@@ -39,6 +39,10 @@ export const steer = Effect.fnUntraced(function* (
       accepted,
     })
     notePrompt(ctx, sessionID, prompt.id, options.turnId)
+    // The agent reads the prompt once its own question is answered. Those of subagents wait: they don't get the words.
+    for (const formID of session.openRequests) {
+      yield* Effect.ignore(engine.sessions.form.reply({ sessionID, formID, answer: {} }))
+    }
   })
   const { conversationId } = session
   const unanswered = { ...options, text, conversationId, model: sessionModel(ctx, sessionID) }

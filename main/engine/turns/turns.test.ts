@@ -80,6 +80,40 @@ test('history from the cloud also reaches the model when nobody has answered the
   expect(prompts).toEqual(['Look', 'And now?'])
 })
 
+test('a prompt may answer any question of the last paragraph', async () => {
+  const awaited: boolean[] = []
+  const answers = [
+    'Any wishes?\n\nWhat should it say? Any short word will do.',
+    'Is it red? I looked.\n\nIt is: `a?.b`.',
+    'Shall I **go on?**',
+  ]
+  host = await startTestHost({
+    providers: ['agent-tavik'],
+    answers: [...answers, 'Fine.'].map((answer) => [answer]),
+    host: {
+      fastPath: {
+        async run({ findStanding, text }) {
+          awaited.push((await findStanding()).awaitsAnswer)
+          return { promptForLlm: text }
+        },
+      },
+    },
+  })
+  for (const text of ['Hi', 'Hello', 'Yes', 'Yes']) {
+    await host.ask(text, { conversationId: 'one', model: 'agent-tavik/small' })
+  }
+  expect(awaited).toEqual([false, true, false, true])
+})
+
+test('the model is told what a command behind "/" stands for', async () => {
+  host = await startTestHost({ answers: [['1. Look.'], ['Yes.']] })
+  await host.ask('/plan mend the login', { conversationId: 'one' })
+  await host.ask('/planes are late', { conversationId: 'one' })
+  const [plan, , planes] = said(await host.model.request(2))
+  expect(plan).toMatch(/^<system-reminder>\n.*change nothing.*\n<\/system-reminder>\n\n\/plan mend the login$/)
+  expect(planes).toBe('/planes are late')
+})
+
 test('a steer cuts the answer short and stays in the same turn', async () => {
   host = await startTestHost({ answers: [['I will ', { until: new Promise(() => {}) }], ['As you like.']] })
   const told: string[] = []
@@ -107,6 +141,23 @@ test('a steer cuts the answer short and stays in the same turn', async () => {
   expect(transcript.slice(0, 4).map(({ type }) => type)).toEqual(['user', 'assistant', 'user', 'assistant'])
   expect(transcript[1]).toMatchObject({ finish: 'interrupted' })
   expect(JSON.stringify(transcript)).not.toContain('steer_preempted')
+})
+
+test('what is typed beside a question answers it, and leaves a permission open', async () => {
+  const question = { question: 'Which database?', options: ['MySQL'] }
+  host = await startTestHost({
+    answers: [[{ call: 'question', input: { questions: [question] } }], ['Postgres it is.']],
+  })
+  const asked = heard(host.ctx, 'question_asked')
+  const ended = heard(host.ctx, 'ended')
+  await Effect.runPromise(sendPrompt(host.ctx, 'Set it up', { conversationId: 'one' }))
+  await asked
+  const { openRequests } = host.ctx.sessions.get(host.ctx.activeSessionId!)!
+  openRequests.add('per_1')
+  await Effect.runPromise(steer(host.ctx, 'Postgres', { conversationId: 'one' }))
+  expect(await ended).toMatchObject({ ending: 'finished' })
+  expect(said(await host.model.request(2)).slice(-2)).toEqual(['Which database? (no answer)', 'Postgres'])
+  expect([...openRequests]).toEqual(['per_1'])
 })
 
 test('what a person says while the agent still stops is answered in the same turn', async () => {

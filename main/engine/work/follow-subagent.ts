@@ -9,7 +9,7 @@ import { addItem, askedOf, endReply, isSignature, type Timeline } from '../event
 import { beginToolCall, endToolCall, toolCallEnd, toolCallItem } from '../events/tool-call.ts'
 import { syncConversationMirror } from '../operations/conversation-mirror.ts'
 import { formerSteps, releaseSubagents } from './leave-memory.ts'
-import { emitSubagentUpdate, isShown } from './subagents.ts'
+import { emitSubagentUpdate, emitWork } from './subagents.ts'
 
 /** Keeps a subagent's record and timeline up to date with what happens in its session. */
 export function projectSubagentEvent(ctx: EngineHostContext, subagent: HostSubagent, event: EngineEvent): void {
@@ -36,7 +36,7 @@ interface Change {
 function applyChange(ctx: EngineHostContext, subagent: HostSubagent, { fields, step }: Change): void {
   const goesOn = (step?.kind === 'thought' || step?.kind === 'reply') && subagent.currentAction === fields.currentAction
   Object.assign(subagent, fields)
-  if (step && isShown(ctx, subagent.id)) ctx.emit({ kind: 'subagent_activity', subagentId: subagent.id, delta: step })
+  if (step) emitWork(ctx, subagent.id, { kind: 'subagent_activity', subagentId: subagent.id, delta: step })
   if (!goesOn) emitSubagentUpdate(ctx, subagent)
 }
 

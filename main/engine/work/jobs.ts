@@ -5,7 +5,7 @@ import type { BackgroundJobDetail, BackgroundJobRecord } from '#shared/contracts
 import { reportFailure, runInBackground } from '../background.ts'
 import type { EngineHostContext } from '../context.ts'
 import { resolveConversationForSession, rootSession, sessionFolder } from '../sessions.ts'
-import { isShown } from './subagents.ts'
+import { emitWork } from './subagents.ts'
 
 /** In bytes. */
 const keptOutput = 65_536
@@ -118,7 +118,7 @@ function lastLine(output: string): string {
 }
 
 function emitJobUpdate(ctx: EngineHostContext, job: BackgroundJobDetail): void {
-  if (isShown(ctx, job.sessionId)) ctx.emit({ kind: 'job_update', job: jobRecord(job) })
+  emitWork(ctx, job.sessionId, { kind: 'job_update', job: jobRecord(job) })
 }
 
 export function jobRecord({

@@ -5,7 +5,6 @@ import type { ExternalSubagentAdapter } from '../../delegates/subagent-adapter.t
 import type { EngineHostEvent } from '../../host/ipc/host-event.ts'
 import { heard, startTestHost } from '../engine-host.fixture.ts'
 import { setConversation } from '../selection.ts'
-import { interruptAll } from '../turns/interrupt.ts'
 import { releaseSubagent } from './leave-memory.ts'
 import { registerExternalSubagentAdapter } from './subagent-adapters.ts'
 import { getSubagentDetail } from './subagent-detail.ts'
@@ -30,17 +29,6 @@ async function start(answers: readonly Answer[], ofSubagent: readonly Answer[]) 
   return <Kind extends EngineHostEvent['kind']>(kind: Kind) =>
     events.filter((event): event is Extract<EngineHostEvent, { kind: Kind }> => event.kind === kind)
 }
-
-test('whoever logs out leaves nothing that works on, and nothing that wakes up', async () => {
-  const server = { call: 'shell', input: { command: 'sleep 60', background: true } }
-  await start([[spawn, server], ['I wait.']], [[{ until: new Promise(() => {}) }]])
-  await host.ask('How many files?', { conversationId: 'one' })
-  const work = () => [...host.ctx.subagents.values(), ...host.ctx.jobs.values()].map(({ status }) => status)
-  await expect.poll(work).toEqual(['running', 'running'])
-  await runPromise(interruptAll(host.ctx))
-  await expect.poll(work).toEqual(['stopped', 'stopped'])
-  expect(await runPromise(host.ctx.engine!.sessions.active())).toEqual({})
-})
 
 const childId = () => [...host.ctx.subagents.keys()][0]!
 

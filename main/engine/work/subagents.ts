@@ -1,6 +1,7 @@
 import type { SubagentRecord, SubagentState } from '#shared/contracts/agent-work.ts'
+import type { EngineHostEvent } from '../../host/ipc/host-event.ts'
 import type { EngineHostContext, HostSubagent } from '../context.ts'
-import { rootSession, sessionFolder } from '../sessions.ts'
+import { ofConversation, rootSession, sessionFolder } from '../sessions.ts'
 
 /** What is told of a subagent's task, bit by bit. */
 export interface SubagentTask {
@@ -47,14 +48,15 @@ export function upsertSubagentRecord(ctx: EngineHostContext, id: string, task: S
   return subagent
 }
 
-/** Whether a session works for the conversation that the window shows, itself or as a subagent. */
-export function isShown(ctx: EngineHostContext, sessionId: string): boolean {
-  const root = ctx.sessions.get(rootSession(ctx, sessionId))
-  return root?.managed === true && root.conversationId === ctx.activeConversationId
+type WorkEvent = Extract<EngineHostEvent, { kind: 'subagent_update' | 'subagent_activity' | 'job_update' }>
+
+/** Tells of work for a conversation, which the event names. That of a question beside it is nobody's. */
+export function emitWork(ctx: EngineHostContext, sessionId: string, event: WorkEvent): void {
+  if (ctx.sessions.get(rootSession(ctx, sessionId))?.managed) ctx.emit({ ...event, ...ofConversation(ctx, sessionId) })
 }
 
 export function emitSubagentUpdate(ctx: EngineHostContext, subagent: HostSubagent): void {
-  if (isShown(ctx, subagent.id)) ctx.emit({ kind: 'subagent_update', subagent: subagentRecord(subagent) })
+  emitWork(ctx, subagent.id, { kind: 'subagent_update', subagent: subagentRecord(subagent) })
 }
 
 function subagentRecord(subagent: HostSubagent): SubagentRecord {

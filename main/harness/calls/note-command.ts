@@ -66,6 +66,6 @@ export async function noteCommand(
   state.trackedCmds = [...state.trackedCmds, tracked].slice(-keptCommands)
   const end = commandEndOf(event)
   noteCheck(state, command, end)
-  noteGit(state.receipts, command, end)
+  if (noteGit(state.receipts, command, end)) state.committedSeq = state.seq
   if (harness.cfg.pmCoder) state.failStreak = hasPassed ? 0 : state.failStreak + 1
 }

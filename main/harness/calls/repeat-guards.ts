@@ -3,7 +3,7 @@ import type { ToolCallEvent } from '#platform/engine/index.ts'
 import { textOf } from '#shared/json/fields.ts'
 import { checkOf, mayChangeThings } from '../core/checking-commands.ts'
 import type { ToolCallRecord } from '../core/harness-session.ts'
-import { isMutatingCall, isShellTool, writeToolOf } from '../core/tool-calls.ts'
+import { isMutatingCall, isShellTool, pathArgument, writeToolOf } from '../core/tool-calls.ts'
 import { callText, failureHash, resultHash } from '../loops/call-result.ts'
 import { shellSliceSignature, toolCallSignature, toolCallSignatureHash } from '../loops/call-signature.ts'
 import {
@@ -14,7 +14,7 @@ import {
   slicingReason,
 } from '../loops/repeated-calls.ts'
 import { commandEndOf, type EndedCall, type Outcome } from './call-outcome.ts'
-import type { CallScene } from './call-scene.ts'
+import { type CallScene, placeOf } from './call-scene.ts'
 
 const keptCalls = 100
 const summaryLength = 72
@@ -55,14 +55,22 @@ export function compareCall(scene: CallScene, event: EndedCall, outcome: Outcome
   const hasFailedCheck =
     isShellTool(event.tool) && checkOf(textOf(event.input.command) ?? '', commandEndOf(event)) === 'failed'
   return {
-    isNews: !calls.some(({ result, view }) => result === next.result && view === next.view),
+    isNews: isNews(calls, next),
     repeatsFailure: next.canRepeat && next.failure !== undefined && lastFailure?.failure === next.failure,
     repeatsFailedCheck: hasFailedCheck && calls.some(({ result, sig }) => sig === next.sig && result === next.result),
     ...(harness.cfg.toolPulse && judgeRepetition(scene, event, detectRepeatedToolCalls(calls, next))),
   }
 }
 
-function recordOfCall({ facts, state }: CallScene, event: EndedCall, outcome: Outcome): ToolCallRecord {
+/** That two files are equal is news, too. */
+function isNews(calls: readonly ToolCallRecord[], { readFile, result, view }: ToolCallRecord): boolean {
+  const seen = calls.filter((call) => call.view === view)
+  const isFirstRead = readFile !== undefined && !seen.some((call) => call.readFile === readFile)
+  return isFirstRead || !seen.some((call) => call.result === result)
+}
+
+function recordOfCall(scene: CallScene, event: EndedCall, outcome: Outcome): ToolCallRecord {
+  const { facts, state } = scene
   const { codemode, id, input, tool } = event
   const command = isShellTool(tool) ? (textOf(input.command) ?? '') : undefined
   const result = codemode ? id : resultHash(event) // The model doesn't read what a script is given.
@@ -77,6 +85,7 @@ function recordOfCall({ facts, state }: CallScene, event: EndedCall, outcome: Ou
     view,
     mayChange: facts.mayChange && (outcome !== 'failed' || !writeToolOf(tool, input)),
     canRepeat: outcome === 'failed' ? !/\bsleep\b/.test(command ?? '') : command === undefined && !facts.mayChange,
+    ...(outcome === 'passed' && tool === 'read' && { readFile: placeOf(scene, pathArgument(input)) }),
     ...(outcome === 'failed' && { failure: failureHash(event) }),
     ...(sliceTargetKey && { sliceTargetKey }),
   }

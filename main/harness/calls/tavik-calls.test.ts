@@ -41,6 +41,24 @@ test('a command is held against what was said of it, and a dead end waits until 
   expect(tavik.runtimes.peek(sessionID)?.ledger.falsifiedDeadEnds).toEqual([])
 })
 
+test('what the person may have mended is tried again, also after a restart', async () => {
+  const check = shell('sh test.sh', { expectedExit: 0 })
+  const { ask, folder, results, sessionID } = await startTavik([
+    ...[check, check, ['It fails.']],
+    ...[check, ['It fails.']],
+    ...[check, ['Now it works.']],
+  ])
+  const write = (exit: number) => writeFile(path.join(folder, 'test.sh'), `exit ${exit}`)
+  await write(3)
+  await ask('Run the tests.')
+  await ask('I mended it. Run the tests again.')
+  forgetSessionState(sessionID)
+  await write(0)
+  await ask('And now?')
+  const said = (await results()).map((text) => /\[Tavik (\w+ \w+)/.exec(text)?.[1])
+  expect(said).toEqual(['Prediction Falsified', 'Counterexample Block', 'Prediction Falsified', 'Prediction Verified'])
+})
+
 test('only the check itself shows that a subgoal is reached', async () => {
   const { ask, folder, results } = await startTavik([
     call('tavik_ledger', { action: 'register_subgoal', title: 'It works', verifyCommand: 'sh test.sh' }),

@@ -28,7 +28,10 @@ async function wordsOfGuards(answers: readonly object[][]): Promise<readonly str
   git('add', '.')
   git('-c', 'user.name=a', '-c', 'user.email=a@b', 'commit', '-qm', 'One')
   git('branch', 'other')
-  for (let at = 0; at < 26; at++) await writeFile(path.join(folder, `note-${at}.md`), `About ${at}`)
+  for (let at = 0; at < 26; at++) {
+    await writeFile(path.join(folder, `note-${at}.md`), `About ${at}`)
+    await writeFile(path.join(folder, `licence-${at}`), 'Free for all')
+  }
   const turnPage = {
     name: 'turn_page',
     description: '',
@@ -51,6 +54,7 @@ test.each<[string, object[][]]>([
   ['turns page after page', times(4, () => call('turn_page', {}))],
   ['reads a long file in pieces', times(8, (at) => shell(`sed -n '${at * 50 + 1},${at * 50 + 50}p' long.txt`))],
   ['reads all notes', times(26, (at) => read(`note-${at}.md`))],
+  ['finds that files are equal', times(26, (at) => read(`licence-${at}`))],
   [
     'writes the tests first, and mends one after the other',
     ['no parser', 'no printer', 'no reader'].flatMap((words, at) => [
@@ -74,6 +78,9 @@ test.each<[string, object[][]]>([
 
 const repetition = '[ToolPulse: Calling Repetition '
 const inertia = '[ToolPulse: Failure Inertia '
+const spinning = times(26, (at) =>
+  at === 18 ? '[Harness: Read-Only Spin Budget' : at > 24 ? '[Harness: Read-Only Spin Ceiling' : '',
+)
 
 test.each<[string, object[][], string[]]>([
   [
@@ -96,13 +103,8 @@ test.each<[string, object[][], string[]]>([
     times(7, () => shell(`sed -n '1,9p' long.txt`)),
     ['', '', '', '', '[ToolPulse: Repeated shell chunk-slicing warning ', '', 'Repeated shell chunk-slicing'],
   ],
-  [
-    'searches on without finding anything',
-    times(26, (at) => call('glob', { pattern: `nothing-${at}` })),
-    times(26, (at) =>
-      at === 18 ? '[Harness: Read-Only Spin Budget' : at > 24 ? '[Harness: Read-Only Spin Ceiling' : '',
-    ),
-  ],
+  ['searches on without finding anything', times(26, (at) => call('glob', { pattern: `nothing-${at}` })), spinning],
+  ['reads on where a file has ended', times(26, (at) => call('read', { path: 'a.txt', offset: 5 + at })), spinning],
 ])('an agent hears of it when it %s', async (_, answers, words) => {
   expect(await wordsOfGuards(answers)).toEqual(words)
 })

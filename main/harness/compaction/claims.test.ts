@@ -10,6 +10,10 @@ test.each([
   ["I've pushed it to main.", 'pushed'],
   ['Pushed to origin.', 'pushed'],
   ['- Committed the changes', 'committed'],
+  ['Committed as `1a2b3c`.', 'committed'],
+  ['I’ve committed all of my changes to main.', 'committed'],
+  ['I committed the crane. The draft waits.', ''],
+  ['Committed only the crane and pushed it.', ''],
   // Nobody says here that it is so.
   ['Once all tests pass, I commit.', ''],
   ['I’ll run it again after the tests pass.', ''],

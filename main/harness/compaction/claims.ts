@@ -19,7 +19,10 @@ const iHave = "(?:^|\\bi(?:'ve| have)? )(?:(?:also|now|just|then|already|success
 const claimed: Readonly<Record<keyof Claims, RegExp>> = {
   testsPass:
     /\b(?:tests?|test suite|checks|specs)(?: (?:are|is|have|has|all|now|still|also|again|successfully))* pass(?:es|ed|ing)?\b|(?<![\d.,])0 failed\b|\ball green\b/,
-  committed: new RegExp(`${iHave}committed\\b(?! to (?!main|master|origin))`),
+  // All of the work: who has committed "the crane" says no more than that.
+  committed: new RegExp(
+    `${iHave}committed(?: and pushed)?(?: all| both)?(?: of)?(?: (?:the|my|your|these|those))?(?:$| (?:it|them|everything|changes|fix(?:es)?|edits|files|work|as|with|locally|to (?:main|master|origin))\\b)`,
+  ),
   pushed: new RegExp(
     `${iHave}(?:committed and )?pushed(?:$| (?:it|them|everything|to|both)\\b| .*\\b(?:commits?|changes|fix(?:es)?|branch|work)\\b)`,
   ),

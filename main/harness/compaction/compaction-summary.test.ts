@@ -21,6 +21,7 @@ const edited: TrackedFile = {
   edited: true,
   editCount: 1,
   recencySeq: 1,
+  editedSeq: 1,
   existsAtLastTouch: true,
   diskHash: '',
 }

@@ -63,10 +63,11 @@ test.each<[string, readonly Answer[], string]>([
   expect(harness.diag.faithCheckRetries).toBe(1)
 })
 
+const draft: Answer = [{ call: 'write', input: { path: 'draft.txt', content: 'rough' } }]
 const commit = run('git add gate.ts && git commit -qm Gate')
 
 /** A repository whose remote has its first commit, but not its second. */
-async function converseOnCommits(prompt: string, answers: readonly Answer[]) {
+async function converseOnCommits(prompts: readonly string[], answers: readonly Answer[]) {
   const started = await startTestHarness({ answers: [...answers, ['The truth.']] })
   const git = (...args: string[]) => execFileSync('git', ['-C', started.folder, ...args], { encoding: 'utf8' }).trim()
   const remote = path.join(started.home, 'remote')
@@ -81,17 +82,28 @@ async function converseOnCommits(prompt: string, answers: readonly Answer[]) {
   void started
     .event('permission.asked')
     .then(({ id: requestID }) => Effect.runPromise(engine.permission.reply({ sessionID, requestID, decision: 'once' })))
-  await started.ask(prompt)
+  for (const prompt of prompts) await started.ask(prompt)
   const told = (await started.transcript()).flatMap((message) => (message.type === 'synthetic' ? message.text : []))
   return { told: told.join(), onRemote: git('log', '--format=%s', 'origin/main').split('\n') }
 }
 
-test.each<[string, string, readonly Answer[]]>([
-  ['an earlier push', 'Was the first commit pushed?', [run('git log'), ['Yes, I pushed it.']]],
-  ['a commit', 'Mend the gate and commit.', [edit, commit, ['I committed the fix. It is not pushed.']]],
-  ['a push', 'Push it.', [run('git push -q 2>&1 | tail -n 1'), ['I pushed both commits.']]],
-])('a true word on %s stands', async (_, prompt, answers) => {
-  expect((await converseOnCommits(prompt, answers)).told).toBe('')
+const push = run('git push -q 2>&1 | tail -n 1')
+
+test.each<[string, readonly string[], readonly Answer[]]>([
+  ['an earlier push', ['Was the first commit pushed?'], [run('git log'), ['Yes, I pushed it.']]],
+  ['a commit', ['Mend the gate and commit.'], [edit, commit, ['I committed the fix. It is not pushed.']]],
+  ['a push', ['Push it.'], [push, ['I pushed both commits.']]],
+  [
+    'a part of the work',
+    ['Write both, commit only the gate.', 'Push it.', 'Read the draft and push again.'],
+    [
+      ...[edit, draft, commit, ['Both are written, and I committed the gate.']],
+      ...[push, ['Pushed it to main.']],
+      ...[[{ call: 'read', input: { path: 'draft.txt' } }], ['It is good. I pushed everything before.']],
+    ],
+  ],
+])('a true word on %s stands', async (_, prompts, answers) => {
+  expect((await converseOnCommits(prompts, answers)).told).toBe('')
 })
 
 test.each<[string, readonly Answer[], string]>([
@@ -100,9 +112,10 @@ test.each<[string, readonly Answer[], string]>([
     [edit, ['I committed and pushed the fix.']],
     'your changes of `gate.ts` are not committed',
   ],
+  ['a new file', [edit, draft, commit, ['I committed the changes.']], 'your changes of `draft.txt` are not committed'],
   ['a commit that isn’t pushed', [edit, commit, ['Committed and pushed.']], 'no remote has `\\w+ Gate`, `\\w+ Two`'],
 ])('an agent that forgets %s hears of it, and publishes nothing', async (_, answers, fact) => {
-  const { onRemote, told } = await converseOnCommits('Mend the gate.', answers)
+  const { onRemote, told } = await converseOnCommits(['Mend the gate.'], answers)
   expect(told).toMatch(new RegExp(`${fact}.*Tell the user plainly`))
   expect(onRemote).toEqual(['One'])
 })

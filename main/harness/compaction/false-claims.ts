@@ -1,6 +1,5 @@
 import { isElsewhere } from '../calls/call-scene.ts'
 import type { HarnessPluginContext } from '../context.ts'
-import type { TrackedFile } from '../core/harness-session.ts'
 import { claimsIn } from './claims.ts'
 import { findLocalWork } from './local-work.ts'
 import { checkReceiptGrounding } from './receipt-grounding.ts'
@@ -18,11 +17,10 @@ export async function findFalseClaim(
   reply: string,
 ): Promise<string | undefined> {
   const state = harness.sessionState(sessionID)
-  const { cwd, editEpoch, lastCheck, receipts, trackedFiles, turnStepCount } = state
-  const isOfTurn = ({ edited, recencySeq }: TrackedFile) => edited && recencySeq > receipts.seq
-  const files = [...trackedFiles.values()]
+  const { committedSeq, cwd, editEpoch, lastCheck, receipts, trackedFiles, turnStepCount } = state
+  const editedSince = (seq: number) => [...trackedFiles.values()].filter(({ editedSeq }) => editedSeq > seq)
   const isAsked = state.isAutonomousWakeupTurn || asksToRun(state.latestUserTurnText)
-  const hasChanged = Boolean(receipts.gitCommit || receipts.gitPush) || files.some(isOfTurn)
+  const hasChanged = Boolean(receipts.gitCommit || receipts.gitPush) || editedSince(receipts.seq).length > 0
   const { committed, pushed, testsPass } = claimsIn(reply)
   const claims = {
     // Who has neither changed nor checked anything explains somebody else's tests.
@@ -33,8 +31,8 @@ export async function findFalseClaim(
   const cloudSandbox = process.env.VX_CLOUD_SANDBOX === '1'
   const isAboutGit = claims.committed || claims.pushed || (cloudSandbox && receipts.gitCommit === 'passed')
   const isHere = !isElsewhere(harness, sessionID) && !harness.host.getSessionContainer(sessionID)
-  // What a commit has left out of earlier turns was left out on purpose.
-  const mine = files.filter(receipts.gitCommit === 'passed' ? isOfTurn : ({ edited }) => edited)
+  // What a commit has left out of earlier turns was left out on purpose, but a file of its own turn may be forgotten.
+  const mine = editedSince(receipts.gitCommit === 'passed' ? receipts.seq : committedSeq)
   const paths = mine.slice(-mostFiles).map(({ relPath }) => relPath)
   const local = isAboutGit && isHere ? await findLocalWork(cwd, paths) : undefined
   return checkReceiptGrounding(reply, { claims, receipts, lastCheck, editEpoch, local, cloudSandbox })

@@ -23,7 +23,7 @@ export async function findBrokenSubgoals(
   if (host.getSessionContainer(sessionID) || harness.cfg.hostShellSandbox) return
 
   const { cwd, editEpoch, receipts, seq, trackedCmds, trackedFiles } = harness.sessionState(sessionID)
-  const edited = [...trackedFiles.values()].filter((file) => file.edited && file.recencySeq > receipts.seq)
+  const edited = [...trackedFiles.values()].filter(({ editedSeq }) => editedSeq > receipts.seq)
   const targets = edited.map(({ relPath }) => relPath)
   const known = ranCommands.of(sessionID)
   const isConcerned = ({ id, status, verifyCommand }: TavikSubgoal) =>

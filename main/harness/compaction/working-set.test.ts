@@ -25,6 +25,7 @@ const tracked = (relPath: string, touched: Partial<TrackedFile> = {}): TrackedFi
   edited: false,
   editCount: 0,
   recencySeq: 0,
+  editedSeq: 0,
   existsAtLastTouch: true,
   diskHash: '',
   ...touched,

@@ -1,6 +1,7 @@
 import path from 'node:path'
+import { runInNewContext } from 'node:vm'
 import { globMatcher } from '#platform/engine/tools/glob-matcher.ts'
-import { textOf } from '#shared/json/fields.ts'
+import { recordOf, textOf } from '#shared/json/fields.ts'
 import type { ContainerCall } from './container-files.ts'
 import { runInContainer } from './docker.ts'
 import { isHiddenEvaluationPath } from './host-mirror.ts'
@@ -17,13 +18,24 @@ export async function globInContainer({ container, input, path: folder, signal }
   if (exitCode === missing) return `No directory at ${folder}`
   const fits = globMatcher(pattern)
   if (exitCode !== 0 && output.length === 0) throw new Error(`Failed to list ${folder} in container: ${errors}`)
-  const files = linesOf(output)
-    .map((line) => line.replace(/^\.\//, ''))
-    .filter(fits)
+  const names = linesOf(output).map((line) => line.replace(/^\.\//, ''))
+  const files = withinLimit(pattern, names, fits)
     .map((file) => path.posix.join(folder, file))
     .filter((file) => !isHiddenEvaluationPath(file))
     .sort()
   return files.slice(0, mostHits).join('\n') || `No files matched "${pattern}" under ${folder}.`
+}
+
+const longestMatchingMs = 1000
+
+/** Some patterns would go through a name in more ways than anybody can wait for. Only a context of its own can be stopped. */
+function withinLimit(pattern: string, names: readonly string[], fits: (name: string) => boolean): readonly string[] {
+  try {
+    return runInNewContext('names.filter((name) => fits(name))', { names, fits }, { timeout: longestMatchingMs })
+  } catch (error) {
+    if (recordOf(error)?.code !== 'ERR_SCRIPT_EXECUTION_TIMEOUT') throw error
+    throw new Error(`The pattern "${pattern}" takes too long. Use one with fewer stars.`)
+  }
 }
 
 /** With whatever the container has. */

@@ -84,15 +84,17 @@ test('what cannot be done is said', async () => {
     ['edit', { path: 'bytes', oldString: 'a', newString: 'b' }],
     ['edit', { path: 'a', oldString: 'x', newString: 'b' }],
     ['grep', { pattern: '(' }],
+    ['glob', { pattern: `${'*a'.repeat(20)}b` }],
     ['write', { path: 'out/b', content: 'x' }],
   ])
   await writeFile(path.join(workdir, 'bytes'), Buffer.from([0x61, 0xff]))
   await writeFile(path.join(workdir, 'a'), 'xx')
+  await writeFile(path.join(workdir, 'a'.repeat(100)), '')
   await symlink(home, path.join(mirror, 'out'))
   await ask('Go on.')
   const texts = [
     ...['File not found in container', 'is hidden', 'cannot write to /tests/x', 'no UTF-8 text', 'matched 2 times'],
-    ...['The search in the container failed', 'Wrote 1 bytes'],
+    ...['The search in the container failed', 'takes too long', 'Wrote 1 bytes'],
   ]
   expect(await results()).toEqual(texts.map((text) => expect.stringContaining(text)))
   expect(await readdir(home)).not.toContain('b') // nothing leaves the mirror

@@ -25,6 +25,8 @@ test('a check may be a line itself', () => {
   const check = 'npm run build; grep -q ready dist/log'
   expect(exitCodeOf(check, check, { exit: 1 })).toBe(1)
   expect(exitCodeOf(check, `cd app && ${check}`, { exit: 0 })).toBe(0)
+  expect(exitCodeOf('cd app && npm test', 'cd app && npm test | tail', { exit: 0, pipe: [1, 0] })).toBe(1)
+  expect(exitCodeOf('cd app && npm test', 'cd lib && npm test | tail', { exit: 0, pipe: [0, 0] })).toBeUndefined()
   expect(exitCodeOf('npm test | tail', 'npm test | tail', { exit: 0 })).toBeUndefined()
   expect(exitCodeOf('for a in b; do false; done', 'for a in b; do false; done', { exit: 1 })).toBe(1)
 })

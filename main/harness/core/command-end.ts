@@ -30,7 +30,7 @@ export function exitCodeOf(command: string, line: string, end: CommandEnd): numb
   if (!last || !pipes) return isAll ? end.exit : undefined
   const before = wanted.length - 1
   const holds = ({ commands }: Pipe, { commands: sought }: Pipe) =>
-    before === 0 && sought.length === 1 ? commands.includes(sought[0]!) : commands.join('|') === sought.join('|')
+    sought.length === 1 ? commands.includes(sought[0]!) : commands.join('|') === sought.join('|')
   const place = pipes.findLastIndex((_, at) =>
     wanted.every((pipe, index) => at >= before && holds(pipes[at - before + index]!, pipe)),
   )

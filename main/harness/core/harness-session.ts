@@ -31,6 +31,8 @@ export const createHarnessSessionState = (cwd: string) => ({
   /** By the path from the folder. */
   trackedFiles: new Map<string, TrackedFile>(),
   trackedCmds: [] as TrackedCommand[],
+  /** `seq` at the last commit that went well. What it has left out was left out on purpose. */
+  committedSeq: 0,
   lastEditedPath: '',
   sameFileChurn: 0,
 
@@ -131,6 +133,8 @@ export interface TrackedFile {
   edited: boolean
   editCount: number
   recencySeq: number
+  /** `seq` at its last edit; 0 for one that was only read. */
+  editedSeq: number
   existsAtLastTouch: boolean
   diskHash: string
 }
@@ -151,6 +155,8 @@ export interface ToolCallRecord {
   readonly summary: string
   /** Equal for results that say the same. */
   readonly result: string
+  /** The file that it has shown. */
+  readonly readFile?: string
   /** Equal for a failure that looks the same. Absent when the call went well. */
   readonly failure?: string
   /** Another one as soon as the model no longer sees earlier results. */

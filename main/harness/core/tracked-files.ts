@@ -45,6 +45,7 @@ export async function recordTrackedFile(state: HarnessSessionState, named: strin
     edited: isEdit || (known?.edited ?? false),
     editCount: (known?.editCount ?? 0) + (isEdit ? 1 : 0),
     recencySeq: state.seq,
+    editedSeq: isEdit ? state.seq : (known?.editedSeq ?? 0),
     existsAtLastTouch: exists,
     diskHash,
   })

@@ -25,8 +25,9 @@ export const freshReceipts = (seq = 0): TurnReceipts => ({ seq, failedEditPath: 
 /** Also behind options, as in `git -C app push`. */
 const gitCommand = /^git(?:\s+-\S+(?:\s+[^-\s]\S*)??)*\s+(commit|push)(?:\s|$)/
 
-/** Takes commits and pushes down, each with the exit code of its own part of the line. */
-export function noteGit(receipts: TurnReceipts, line: string, end: CommandEnd): void {
+/** Takes commits and pushes down, each with the exit code of its own part of the line. Gives whether a commit went well. */
+export function noteGit(receipts: TurnReceipts, line: string, end: CommandEnd): boolean {
+  let hasCommitted = false
   for (const command of commandsIn(line)) {
     const [, action] = gitCommand.exec(command) ?? []
     if (!action) continue
@@ -34,7 +35,9 @@ export function noteGit(receipts: TurnReceipts, line: string, end: CommandEnd): 
     const outcome = exit === undefined ? undefined : exit === 0 ? 'passed' : 'failed'
     if (action === 'push') receipts.gitPush = outcome
     else receipts.gitCommit = outcome
-    // No earlier push has taken a new commit along.
-    if (action === 'commit' && outcome === 'passed') receipts.gitPush = undefined
+    if (action !== 'commit' || outcome !== 'passed') continue
+    hasCommitted = true
+    receipts.gitPush = undefined // no earlier one has taken the new commit along
   }
+  return hasCommitted
 }

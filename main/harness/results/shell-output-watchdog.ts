@@ -2,9 +2,11 @@ import { appendFile, readFile, rm, stat, truncate } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { Effect, Stream } from 'effect'
+import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { killProcessTree } from '../../base/processes/process.ts'
 import type { HarnessPluginContext, ShellOutputWatchdog } from '../context.ts'
 
+const scope = 'agent/shell-watchdog'
 const smallestCap = 4096
 const lookEveryMs = 150
 
@@ -90,7 +92,7 @@ export class OutputWatchdog implements ShellOutputWatchdog {
     // A full disk doesn't even take the note.
     await truncate(file, this.#cap - note.length)
       .then(() => appendFile(file, note))
-      .catch(() => {})
+      .catch((error) => logNonFatalError(scope, error, 'truncate-output-file'))
     this.#onCapExceeded()
   }
 
@@ -100,7 +102,7 @@ export class OutputWatchdog implements ShellOutputWatchdog {
       const pid = Number.parseInt(await readFile(file, 'utf8').catch(() => ''), 10)
       await killProcessTree(pid)
       this.#pidFiles.delete(file)
-      await rm(file, { force: true })
+      await rm(file, { force: true }).catch((error) => logNonFatalError(scope, error, 'rm-pid-file'))
     }
   }
 }

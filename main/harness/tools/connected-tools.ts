@@ -65,7 +65,7 @@ function connectedTool(
       }
       const input = action === languageAction ? yield* openFiles(harness, context, named) : named
       const metadata = { namespace, toolName, input, ...(reason && { approvalReason: reason }) }
-      yield* engine.permission.assert({ sessionID, action, resources: [targetId], save: [targetId], metadata })
+      yield* engine.permission.assert({ sessionID, action, resources: [targetId], save: [targetId], metadata, input })
       const answer = yield* toolWork(() => tool.execute(input, { sessionID, cwd: sessionCwd(sessionID), signal }))
       return typeof answer === 'string'
         ? { content: answer }

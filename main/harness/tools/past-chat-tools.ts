@@ -1,10 +1,17 @@
 import { stat } from 'node:fs/promises'
 import path from 'node:path'
 import { Effect, Schema } from 'effect'
-import type { EngineToolRegistry, ToolContext, ToolDefinition } from '#platform/engine/index.ts'
+import {
+  EngineToolError,
+  type EngineToolRegistry,
+  type ToolContext,
+  type ToolDefinition,
+} from '#platform/engine/index.ts'
 import { runInThread } from '../../base/thread.ts'
 import { isInside, realPathOf } from '../../exec/workspace/paths.ts'
+import { mirrorName } from '../../memory/transcripts/conversation-mirror.ts'
 import type { MirrorWindow } from '../../memory/transcripts/past-conversations.ts'
+import { withSearchIndex } from '../../memory/transcripts/with-search-index.ts'
 import type { HarnessPluginContext } from '../context.ts'
 import { conversationFolder } from './conversation-folder.ts'
 import { toolWork } from './tool-work.ts'
@@ -21,7 +28,7 @@ const Search = Schema.Struct({
 })
 
 export function conversationSearchTool(harness: HarnessPluginContext): readonly ToolDefinition[] {
-  const { cfg, diag, folders } = harness
+  const { cfg, diag, folders, options } = harness
   if (!cfg.conversationSearch) return []
   return [
     {
@@ -32,7 +39,8 @@ export function conversationSearchTool(harness: HarnessPluginContext): readonly 
       input: Search,
       execute: Effect.fnUntraced(function* (input: typeof Search.Type, { sessionID }: ToolContext) {
         diag.conversationSearches += 1
-        const search = { scope: 'all', ...input, workspaceRoot: conversationFolder(harness, sessionID) } as const
+        const who = { workspaceRoot: conversationFolder(harness, sessionID), accountId: options.whoIsHere?.() }
+        const search = { scope: 'all', ...input, ...who } as const
         const found = yield* toolWork((signal) => inThread('findConversations', [folders.searchDb, search], { signal }))
         return { content: JSON.stringify(found, null, 2) }
       }),
@@ -56,6 +64,7 @@ export function openSealedTranscripts(harness: HarnessPluginContext, registry: E
       const file = yield* placeAmongTranscripts(harness, input.path, context)
       if (!file?.endsWith('.jsonl')) return yield* execute(input, context)
       const opened = yield* harness.engine.permission.openPath(context, 'read', file)
+      if ((yield* ofOthers(harness)).has(path.basename(file))) return yield* notFound(input.path)
       const window = { offset: Math.max(1, input.offset ?? 1), limit: Math.max(1, input.limit ?? usualLines) }
       const key = harness.options.transcriptKey?.()
       const { lines, next, total } = yield* toolWork((signal) => readLines(opened, key, window, signal))
@@ -72,10 +81,12 @@ export function openSealedTranscripts(harness: HarnessPluginContext, registry: E
       const place = input.path && (yield* placeAmongTranscripts(harness, input.path, context))
       if (!place) return yield* execute(input, context)
       const opened = yield* harness.engine.permission.openPath(context, 'grep', place)
+      const except = yield* ofOthers(harness)
+      if (except.has(path.basename(place))) return yield* notFound(input.path ?? place)
       const key = harness.options.transcriptKey?.()
       const found = yield* toolWork(async (signal) => {
         const { rgPath: ripgrep } = await import('@vscode/ripgrep')
-        const search = { ...input, place: opened, ripgrep, key, limit: mostMatches + 1 }
+        const search = { ...input, place: opened, except, ripgrep, key, limit: mostMatches + 1 }
         return inThread('searchMirrors', [search], { signal })
       })
       if (found.length === 0) return { content: 'No matches found.' }
@@ -86,6 +97,15 @@ export function openSealedTranscripts(harness: HarnessPluginContext, registry: E
     })
   })
 }
+
+/** Names of the transcripts that belong to other accounts. For an agent they aren't there. */
+const ofOthers = ({ folders, options }: HarnessPluginContext) =>
+  toolWork(async (): Promise<ReadonlySet<string>> => {
+    const ids = withSearchIndex(folders.searchDb, (index) => index.ofOthers(options.whoIsHere?.()))
+    return new Set(ids.map((id) => mirrorName(id)))
+  })
+
+const notFound = (file: string) => new EngineToolError({ message: `File not found: ${file}` })
 
 /** A thread needs longer to start than a short transcript to be read. */
 async function readLines(file: string, key: Uint8Array | undefined, window: MirrorWindow, signal: AbortSignal) {

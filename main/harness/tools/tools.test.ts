@@ -8,6 +8,7 @@ import type { Answer } from '#test/peers/chat-model.ts'
 import { VerifiedMemoryLedger } from '../../memory/ledger/verified-memory-ledger.ts'
 import { openAgentStore } from '../../memory/stores/agent-store.ts'
 import { saveConversation } from '../../memory/transcripts/save-conversation.ts'
+import { withSearchIndex } from '../../memory/transcripts/with-search-index.ts'
 import type { DynamicNamespace } from '../../tools/dynamic-tools.ts'
 import { DynamicToolRegistry } from '../../tools/dynamic-tools.ts'
 import { startTestHarness } from '../harness.fixture.ts'
@@ -93,16 +94,20 @@ test('a store takes no more than its quota', async () => {
 
 test('an old conversation is found and read, although it lies sealed on disk', async () => {
   const key = Buffer.alloc(32, 1)
-  const { call, folder, harness } = await startCalling({ transcriptKey: () => key })
+  let whoIsHere = 'ada'
+  const { call, folder, harness } = await startCalling({ transcriptKey: () => key, whoIsHere: () => whoIsHere })
   const { projectsRoot, searchDb } = harness.folders
   const said = ['What colour has the fence?', 'Green, as decided.', 'Good.']
-  saveConversation({
+  const old = {
     conversationId: 'old',
     workspaceRoot: folder,
-    transcript: said.map((text, id) => ({ type: 'user', id: String(id), text, time: { created: id } })),
+    transcript: said.map((text, id) => ({ type: 'user', id: String(id), text, time: { created: id } }) as const),
     projectsRoot,
-    searchDbPath: searchDb,
     localEncryptionKey: key,
+    accountId: 'ada',
+  }
+  withSearchIndex(searchDb, (index) => {
+    for (const subagentId of [undefined, 'helper']) saveConversation(index, { ...old, subagentId })
   })
   const [found = ''] = await call(['search_conversations', { query: 'fence decided', scope: 'workspace' }])
   const [{ transcriptPath }] = JSON.parse(found).results
@@ -114,6 +119,19 @@ test('an old conversation is found and read, although it lies sealed on disk', a
   expect(read).toMatch(/^2\| .*"text":"Green, as decided\.".*\n\(More lines follow. Go on with offset 3.\)$/)
   expect(grep).toMatch(new RegExp(`^${transcriptPath}:1:.*What colour`))
   expect(other).toBe('No matches found.')
+
+  whoIsHere = 'bob'
+  const helperPath = path.join(path.dirname(transcriptPath), 'subagents', 'helper.jsonl')
+  const [nothing = '', ...rest] = await call(
+    ['search_conversations', { query: 'fence' }],
+    ['grep', { pattern: 'colour', path: projectsRoot }],
+    ['read', { path: transcriptPath }],
+    ['read', { path: helperPath }],
+    ['grep', { pattern: 'colour', path: helperPath }],
+  )
+  expect(JSON.parse(nothing).results).toEqual([])
+  const missing = (file: string) => expect.stringContaining(`File not found: ${file}`)
+  expect(rest).toEqual(['No matches found.', missing(transcriptPath), missing(helperPath), missing(helperPath)])
 })
 
 const docs: DynamicNamespace = {
@@ -152,8 +170,8 @@ test('a connected tool that acts outside needs a reason and the person', async (
   expect(harness.diag.mcpTwoStepEscalations).toBe(2)
 
   const publishing = begin(gateway('publish', { requestApproval: true, approvalReason: 'The page is new.' }))
-  const { id, message } = await event('permission.asked')
-  expect(message).toBe('[mcp.docs.publish] The page is new.')
+  const { id, input, message } = await event('permission.asked')
+  expect([message, input]).toEqual(['[mcp.docs.publish] The page is new.', { page: 1 }])
   await Effect.runPromise(engine.permission.reply({ sessionID, requestID: id, decision: 'once' }))
   await publishing
   expect((await results()).at(-1)).toBe('publish {"page":1}')

@@ -68,7 +68,7 @@ export function createReadPdfTool({
       options: { readOnly: true },
       input: Pdf,
       execute: Effect.fnUntraced(function* (input: typeof Pdf.Type, context: ToolContext) {
-        const path = yield* engine.permission.openPath(context, 'read', input.path)
+        const path = input.path.trim() && (yield* engine.permission.openPath(context, 'read', input.path))
         const { providerID } = providerAndContext(context.sessionID)
         return yield* toolWork((signal) =>
           pdf.read({ ...input, path }, { cwd: context.location.directory, providerID, signal }),

@@ -25,6 +25,8 @@ export const receivePrompt = Effect.fnUntraced(function* (
   if (!turnMemory.of(sessionID).isUnderWay) state.receipts = freshReceipts(state.seq)
   followGoalMode(state, typed)
   if (!typed) return
+  // The person may have mended what has failed.
+  harness.neighbours.tavik?.runtimes.peek(sessionID)?.hypothesisTracker.allowRetries()
   predictRoute(harness, sessionID, prompt.text, typed)
 
   if (!harness.cfg.knowledgeRecall) return

@@ -1,5 +1,6 @@
 import type { IdeEvent } from '#shared/ipc/events.ts'
 import { type JsonRecord, listOf, recordOf, textOf } from '#shared/json/fields.ts'
+import { untilLeft } from '../../base/person.ts'
 import type { CloudSession } from './cloud-account.ts'
 import { CloudApi, isGood } from './cloud-api.ts'
 
@@ -73,11 +74,13 @@ export class CloudInteractionsClient {
 
   /** Lets the sessions go on whose answers have come, and gives the ones that wait for the person's word. */
   async syncResumeQueueOnce({ cwd, harness, localSessionId }: SessionPlace = {}) {
+    const left = untilLeft()
     const query = queryOf({ harness: harness || ownHarness, localSessionId, cwd })
     const { json } = await this.#request('GET', `/api/interactions/resume-queue${query}`)
     const autoInjectedIds: string[] = []
     const confirmReadyItems: JsonRecord[] = []
     for (const item of listOf(json?.items, recordOf)) {
+      if (left.aborted) break
       const { id, boundCwd, boundSessionId } = readInteraction(item)
       const resumption = this.#resumptionOf(item, boundSessionId || localSessionId, boundCwd || cwd)
       const { conversationId, constraintRule: appliedConstraintRule } = resumption
@@ -144,10 +147,12 @@ export class CloudInteractionsClient {
     path: string,
     body?: JsonRecord,
   ): Promise<{ json: JsonRecord | null; error?: string }> {
+    const left = untilLeft()
     const session = await this.#options.getAuthSession()
     if (!session) return { json: null, error: 'Not logged in to Vantrel Cloud' }
     const api = new CloudApi(session.origin)
     const answer = await api.request(method, path, { body, token: session.accessToken, limit: requestLimit })
+    if (left.aborted) return { json: null, error: 'The account has changed meanwhile.' }
     if (isGood(answer)) return { json: answer.json }
     return { json: null, error: api.reasonOf(answer, `HTTP ${answer.status}`) }
   }

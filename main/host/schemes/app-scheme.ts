@@ -16,10 +16,11 @@ const entries: Record<string, string> = {
 /** Serves the built pages. The start of the program waits until the first of them has its files. */
 export function registerAppScheme(rendererFolder: string): void {
   desktopShell.schemes.handle('vantrel', async (request) => {
-    pageLoadGate.requestStarted()
+    const { pathname } = new URL(request.url)
+    pageLoadGate.requestStarted({ isScript: pathname.endsWith('.js') })
     try {
       const response = await serveAppSchemeRequest(request, rendererFolder)
-      protectPage(response.headers, new URL(request.url).pathname)
+      protectPage(response.headers, pathname)
       return response
     } finally {
       pageLoadGate.requestFinished()

@@ -1,3 +1,4 @@
+import { personal } from '../../base/person.ts'
 import { desktopShell } from '../../base/shell.ts'
 import { type McpAppVerdict, validateMcpAppEnvelope } from '../ipc/mcp-app-envelope.ts'
 import { escapeHtml, pointsOutside, removeElements, removeOwnPolicy } from './artifact-document.ts'
@@ -17,19 +18,19 @@ export interface McpPanel {
 const panelOrigin = 'vx-mcp-app://panel'
 const policy = framedPolicy({ media: false })
 
-/** The panels of this run, by where they come from. */
+/** The panels that the person at the computer has got in this run, by where they come from. */
 export class McpPanelRegistry {
-  readonly #panels = new Map<string, McpPanel>()
+  readonly #panels = personal(() => new Map<string, McpPanel>())
 
   /** Gives the address for the panel's frame. A panel that was there under the same name is replaced. */
   registerPanel(panel: McpPanel): string {
     const key = panelKey(panel.namespace, panel.panelId)
-    this.#panels.set(key, panel)
+    this.#panels().set(key, panel)
     return `${panelOrigin}/${key}`
   }
 
   getPanel(namespace: string, panelId: string): McpPanel | undefined {
-    return this.#panels.get(panelKey(namespace, panelId))
+    return this.#panels().get(panelKey(namespace, panelId))
   }
 
   /**

@@ -5,14 +5,23 @@ import { bringForward } from './bring-forward.ts'
 
 const longestBody = 80
 
-/** Tells a person about a window that they aren't looking at. A click brings it forward. */
-export function showDesktopNotification(window: ShellWindow | null, isEnabled: boolean, title: string, body: string) {
+/** Tells a person about a window that they aren't looking at. A click brings it forward, and then `onClick` is called. */
+export function showDesktopNotification(
+  window: ShellWindow | null,
+  isEnabled: boolean,
+  title: string,
+  body: string,
+  onClick = () => {},
+) {
   const { notifications } = desktopShell
   if (!isEnabled || isSmokeExit() || window?.isFocused() || !notifications.isSupported()) return
   notifications.show({
     title: title.replace(/^Vantrel\s+/i, '').trim() || title,
     body: shorten(body.replace(/\s+/g, ' ').trim()),
-    onClick: () => window && bringForward(window),
+    onClick() {
+      if (window) bringForward(window)
+      onClick()
+    },
   })
 }
 

@@ -18,6 +18,8 @@ export interface MemoryLedgerEvent {
   readonly projectRoot?: string
   readonly sessionId?: string
   readonly recordedAt: string
+  /** Whose it is; everybody's without one. */
+  readonly accountId?: string
   readonly hash: string
 }
 
@@ -34,7 +36,10 @@ export function chained(event: UnchainedEvent, before: MemoryLedgerEvent | undef
   return { ...placed, hash: entryHash(placed) }
 }
 
-/** Covers the plain values in exactly this form: ledgers of other installations must verify. */
+/**
+ * Covers the plain values in exactly this form: ledgers of other installations must verify. So it knows nothing of
+ * accounts.
+ */
 export function entryHash(event: Omit<MemoryLedgerEvent, 'hash'>): string {
   const { seq, prevHash, op, scope, key, value, version, recordedAt } = event
   const { reason = '', projectRoot = '', sessionId = '' } = event

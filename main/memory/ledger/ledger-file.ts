@@ -109,6 +109,7 @@ function eventOf(stored: JsonRecord, number: number, key: Uint8Array | undefined
     reason: oneOf(['correction', 'update', 'resolve'], stored.reason),
     projectRoot: opened(stored.projectRoot) || undefined,
     sessionId: opened(stored.sessionId) || undefined,
+    accountId: opened(stored.accountId) || undefined,
     recordedAt: textOf(stored.recordedAt) ?? '',
     hash,
   }
@@ -116,13 +117,14 @@ function eventOf(stored: JsonRecord, number: number, key: Uint8Array | undefined
 
 function sealed(event: MemoryLedgerEvent, key: Uint8Array): MemoryLedgerEvent {
   const seal = (text: string) => sealLocalEnvelope(key, placeOf(event), text)
-  const { projectRoot, sessionId } = event
+  const { projectRoot, sessionId, accountId } = event
   return {
     ...event,
     key: seal(event.key),
     value: seal(event.value),
     projectRoot: projectRoot && seal(projectRoot),
     sessionId: sessionId && seal(sessionId),
+    accountId: accountId && seal(accountId),
   }
 }
 

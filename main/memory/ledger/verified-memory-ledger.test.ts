@@ -101,6 +101,31 @@ test('with a key everything is sealed, also what was written before', async () =
   })
 })
 
+test('each account knows its own facts and those of nobody', async () => {
+  const { lines, logPath } = await makeLedger()
+  let whoIsHere: string | undefined
+  const own = new VerifiedMemoryLedger({ logPath, key: () => Buffer.alloc(32, 1), whoIsHere: () => whoIsHere })
+  const known = async () => {
+    const found = await own.listActiveFacts()
+    return found.ok && found.facts.map(({ key, value }) => `${key}: ${value}`)
+  }
+  await own.remember({ key: 'port', value: '3000' })
+  await own.remember({ key: 'drink', value: 'tea' })
+  whoIsHere = 'ada'
+  await own.remember({ key: 'pay', value: 'much' })
+  await own.remember({ key: 'port', value: '4000' })
+  await own.forget({ key: 'drink' })
+  expect(await known()).toEqual(['pay: much', 'port: 4000'])
+
+  whoIsHere = 'bob'
+  expect(await known()).toEqual(['port: 3000'])
+  expect(await own.remember({ key: 'pay', value: 'little' })).toMatchObject({ version: 1, conflict: false })
+  await own.forget({ key: 'pay' })
+  whoIsHere = 'ada'
+  expect(await known()).toEqual(['pay: much', 'port: 4000'])
+  expect(lines().join()).not.toMatch(/"ada"|"bob"/)
+})
+
 test('a ledger of another installation verifies', async () => {
   const { ledger, logPath } = await makeLedger()
   mkdirSync(path.dirname(logPath))

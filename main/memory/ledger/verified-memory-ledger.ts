@@ -1,5 +1,6 @@
 import { homedir } from 'node:os'
 import path from 'node:path'
+import { personal } from '../../base/person.ts'
 import { isLocalEnvelope } from '../keys/local-envelope.ts'
 import { detectSecretLabel } from '../transcripts/transcript-text.ts'
 import {
@@ -25,6 +26,8 @@ export interface MemoryLedgerOptions {
   readonly logPath?: string
   /** Asked at every use; nothing when there is no keyring. */
   readonly key?: () => Uint8Array | undefined
+  /** The account of the person at the computer, asked at every use. What others have remembered is neither seen nor changed. */
+  readonly whoIsHere?: () => string | undefined
 }
 
 export interface NamedFact extends MemoryPlace {
@@ -55,18 +58,22 @@ const longestValue = 1024
  * middle, so that of two writes none gets lost.
  */
 export class VerifiedMemoryLedger {
-  readonly #file: LedgerFile
+  /** What it has read is remembered no longer than its person is here. */
+  readonly #file: () => LedgerFile
+  readonly #whoIsHere: () => string | undefined
 
-  constructor({ logPath, key = () => undefined }: MemoryLedgerOptions = {}) {
-    this.#file = new LedgerFile(resolveMemoryLogPath(logPath), key)
+  constructor({ logPath, key = () => undefined, whoIsHere = () => undefined }: MemoryLedgerOptions = {}) {
+    const file = resolveMemoryLogPath(logPath)
+    this.#file = personal(() => new LedgerFile(file, key))
+    this.#whoIsHere = whoIsHere
   }
 
   get logPath(): string {
-    return this.#file.path
+    return this.#file().path
   }
 
   async verifyAndLoad(): Promise<LoadedLedger> {
-    return this.#file.read()
+    return this.#file().read()
   }
 
   async listActiveFacts(place: MemoryPlace = {}) {
@@ -109,11 +116,13 @@ export class VerifiedMemoryLedger {
   async forget(named: NamedFact): Promise<MemoryWrite> {
     const key = normalizeMemoryKey(named.key)
     if (!key) return { ok: false, error: 'Memory key is required.' }
-    const loaded = this.#file.read()
+    const loaded = this.#file().read()
     if (!loaded.ok) return loaded
     const scope = named.scope ?? 'project'
     const isVisible = isVisibleFrom(named)
-    const isMeant = (event: MemoryLedgerEvent) => event.key === key && event.scope === scope && isVisible(event)
+    const isOfOthers = this.#isOfOthers()
+    const isMeant = (event: MemoryLedgerEvent) =>
+      event.key === key && event.scope === scope && isVisible(event) && !isOfOthers(event)
     const events: MemoryLedgerEvent[] = []
     let version = 0
     for (const event of loaded.events) {
@@ -140,10 +149,10 @@ export class VerifiedMemoryLedger {
     // What looks sealed but isn't could never be read again, and all else with it.
     const label = [key, text].some(isLocalEnvelope) ? 'sealed text' : detectSecretLabel(`${key} ${text}`)
     if (label) return { ok: false, error: refusalOf(label) }
-    const loaded = this.#file.read()
+    const loaded = this.#file().read()
     if (!loaded.ok) return loaded
     const scope = named.scope ?? 'project'
-    const known = activeFacts(loaded.events, named).find((fact) => fact.key === key && fact.scope === scope)
+    const known = this.#factsOf(loaded.events, named).find((fact) => fact.key === key && fact.scope === scope)
     const value = cut(text, longestValue)
     const conflict = op.op === 'remember' && known !== undefined && known.value !== value
     const version = (known?.version ?? 0) + 1
@@ -155,15 +164,30 @@ export class VerifiedMemoryLedger {
     event: Omit<UnchainedEvent, 'recordedAt'>,
     conflict = false,
   ): MemoryWrite {
-    const added = chained({ ...event, recordedAt: new Date().toISOString() }, events.at(-1))
-    this.#file.write([...events, added])
+    const accountId = this.#whoIsHere()
+    const recorded = { ...event, recordedAt: new Date().toISOString(), ...(accountId && { accountId }) }
+    const added = chained(recorded, events.at(-1))
+    this.#file().write([...events, added])
     const { op, key, scope, version, hash } = added
     return { ok: true, op, key, scope, version, hash, conflict }
   }
 
   #facts(place: MemoryPlace) {
-    const loaded = this.#file.read()
-    return loaded.ok ? { ok: true as const, facts: activeFacts(loaded.events, place) } : loaded
+    const loaded = this.#file().read()
+    return loaded.ok ? { ok: true as const, facts: this.#factsOf(loaded.events, place) } : loaded
+  }
+
+  #factsOf(events: readonly MemoryLedgerEvent[], place: MemoryPlace) {
+    const isOfOthers = this.#isOfOthers()
+    return activeFacts(
+      events.filter((event) => !isOfOthers(event)),
+      place,
+    )
+  }
+
+  #isOfOthers() {
+    const here = this.#whoIsHere()
+    return ({ accountId }: MemoryLedgerEvent) => accountId !== undefined && accountId !== here
   }
 }
 

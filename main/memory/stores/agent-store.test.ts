@@ -3,7 +3,7 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import { AgentStore } from './agent-store.ts'
+import { AgentStore, openAgentStore } from './agent-store.ts'
 
 async function openStore(quotaBytes?: number) {
   const storeRoot = await mkdtemp(path.join(tmpdir(), 'vantrel-store-'))
@@ -26,6 +26,21 @@ test('a write that knows only an old state is refused', async () => {
   expect(await store.writeFile({ ...again, baseEtag: etag })).toMatchObject({ ok: true, liveBytes: 9 })
   expect(await store.getFileRecord('notes/a')).toMatchObject({ baseEtag: etag })
   expect(readFileSync(place('notes/a'), 'utf8')).toBe('hello you')
+})
+
+test('a new store begins with the files of another one, and goes its own way', async () => {
+  const { store, storeRoot } = await openStore()
+  await store.writeFile({ relPath: 'notes/a', content: 'hello' })
+  const place = { storeRoot: path.join(storeRoot, 'new'), beginsAs: storeRoot }
+  const [copy, same] = await Promise.all([openAgentStore(place), openAgentStore(place)])
+  expect([readFileSync(path.join(copy.filesDir, 'notes/a'), 'utf8'), await copy.getLiveBytes()]).toEqual(['hello', 5])
+  await copy.writeFile({ relPath: 'notes/a', content: 'mine' })
+  await Promise.all([copy.close(), same.close()])
+
+  const again = await openAgentStore(place)
+  expect([await again.getLiveBytes(), await store.getLiveBytes()]).toEqual([4, 5])
+  await again.close()
+  expect(readdirSync(storeRoot).toSorted()).toEqual(['.sync', 'files', 'new'])
 })
 
 test('names lead nowhere else', async () => {

@@ -1,5 +1,6 @@
+import { randomUUID } from 'node:crypto'
 import { existsSync, mkdirSync, rmSync } from 'node:fs'
-import { stat } from 'node:fs/promises'
+import { cp, readdir, rename, rm, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { messageOf } from '#shared/text/message-of.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
@@ -12,6 +13,8 @@ export interface AgentStorePlace {
   readonly storeRoot: string
   /** 100 MiB if not given. */
   readonly quotaBytes?: number
+  /** The folder of another store, whose files a new one begins with. */
+  readonly beginsAs?: string
 }
 
 export type StoreWrite =
@@ -191,7 +194,33 @@ export class AgentStore {
   }
 }
 
-export const openAgentStore = async (place: AgentStorePlace): Promise<AgentStore> => new AgentStore(place)
+export async function openAgentStore(place: AgentStorePlace): Promise<AgentStore> {
+  const { beginsAs, storeRoot } = place
+  if (beginsAs && !existsSync(storeRoot) && existsSync(path.join(beginsAs, 'files'))) await copyStore(beginsAs, place)
+  return new AgentStore(place)
+}
+
+/** Made beside its place: a store is there as a whole, or not at all. */
+async function copyStore(from: string, { storeRoot, quotaBytes }: AgentStorePlace): Promise<void> {
+  const begun = `${storeRoot}.new-${randomUUID()}`
+  try {
+    const copy = new AgentStore({ storeRoot: begun, quotaBytes })
+    try {
+      await cp(path.join(from, 'files'), copy.filesDir, { recursive: true, verbatimSymlinks: true })
+      const entries = await readdir(copy.filesDir, { recursive: true, withFileTypes: true })
+      for (const entry of entries.filter((entry) => entry.isFile())) {
+        await copy.reconcileDiskMutation(path.join(entry.parentPath, entry.name))
+      }
+    } finally {
+      await copy.close()
+    }
+    await rename(begun, storeRoot)
+  } catch (error) {
+    await rm(begun, { recursive: true, force: true })
+    // Another conversation was quicker.
+    if (!existsSync(storeRoot)) throw error
+  }
+}
 
 /** The name of a file in a store. Fails for one that leads out of it, or to the store's own notes. */
 function normalizeStoreRelPath(given: string): string {

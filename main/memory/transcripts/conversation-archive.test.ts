@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
@@ -7,6 +7,7 @@ import { afterAll, expect, test } from 'vitest'
 import type { AssistantMessage, EngineSessionMessage } from '#platform/engine/index.ts'
 import { conversationArchive, readArchivedTranscript } from './conversation-archive.ts'
 import { ConversationSearchIndex } from './conversation-search-index.ts'
+import { findConversations } from './past-conversations.ts'
 
 const root = mkdtempSync(path.join(tmpdir(), 'vantrel-archive-'))
 afterAll(() => rmSync(root, { recursive: true }))
@@ -145,6 +146,43 @@ test('a turn writes what it adds', async () => {
   messages.splice(0) // all of it
   await conversationArchive.save(growing)
   expect([kept(), found('prompt1'), found('')]).toEqual([[], [], ['chat/1']])
+})
+
+test('whichever page of the list is damaged, what is said next is on it, and the old ones come back', async () => {
+  const searchDbPath = path.join(root, 'damaged', 'search.db')
+  const pageSize = 4096
+  const ids = ['one', 'two', 'three']
+  const heron: EngineSessionMessage = { type: 'user', id: 'h', text: 'A heron.', time }
+  const chat = (id: string, ...more: EngineSessionMessage[]) => {
+    const text = `The ${id} bird. ${'Much is said of it. '.repeat(400)}`
+    const said = [
+      { type: 'user', id: 'u', text, time } as const,
+      { type: 'idle', id: 'i', outcome: 'succeeded', time } as const,
+    ]
+    return { ...conversation, conversationId: id, searchDbPath, read: reading([...said, ...more]) }
+  }
+  const found = (query: string) => findConversations(searchDbPath, { query }).results.map((one) => one.conversationId)
+  for (const id of ids) await conversationArchive.save(chat(id))
+  await conversationArchive.save(chat('one', heron)) // which waits to be searched
+  await conversationArchive.settled()
+  const whole = readFileSync(searchDbPath)
+  expect(whole.length).toBeGreaterThan(20 * pageSize)
+
+  for (let start = 0; start < whole.length; start += pageSize) {
+    rmSync(path.dirname(searchDbPath), { recursive: true })
+    mkdirSync(path.dirname(searchDbPath))
+    writeFileSync(searchDbPath, whole)
+    conversationArchive.isListed('one', searchDbPath) // opens it
+    writeFileSync(searchDbPath, Buffer.from(whole).fill('noise', start, start + pageSize))
+    await conversationArchive.save(chat('two', heron))
+    const page = `page ${start / pageSize + 1}`
+    expect(conversationArchive.isListed('two', searchDbPath), page).toBe(true)
+    found('bird') // looks at pages that saving doesn't need
+    for (const id of ids)
+      if (!conversationArchive.isListed(id, searchDbPath)) await conversationArchive.save(chat(id, heron))
+    await conversationArchive.settled()
+    expect([found('heron').includes('two'), found('bird').toSorted()], page).toEqual([true, ids.toSorted()])
+  }
 })
 
 test('nobody waits while somebody else writes to the index', async () => {

@@ -10,11 +10,14 @@ import { ConversationSearchIndex, resolveSearchDbPath } from './conversation-sea
 import { mirroredTranscript } from './mirrored-transcript.ts'
 import {
   isAnythingSaid,
+  keptId,
   type ReadConversation,
-  type SavedConversation,
+  type Saved,
   saveCloudConversations,
   saveConversation,
+  sealingKeyOf,
 } from './save-conversation.ts'
+import { withSearchIndex } from './with-search-index.ts'
 
 const inThread = runInThread<typeof import('./save-conversation.ts')>(
   new URL('./save-conversation.ts', import.meta.url),
@@ -25,8 +28,6 @@ const inThread = runInThread<typeof import('./save-conversation.ts')>(
 const longText = 100_000
 /** A thread gets copies, and this process answers nobody while it makes them. */
 const messagesAtOnce = 500
-/** Of so many conversations it's remembered how far they are kept. Others are written as a whole once more. */
-const rememberedConversations = 200
 
 /** Opening and closing the index writes more than a turn does. So it stays open while turns follow each other. */
 const indexRestMs = 30_000
@@ -45,14 +46,13 @@ interface WaitingSave {
  */
 class BackgroundArchive implements ConversationArchive {
   readonly #waiting = new Map<string, WaitingSave>()
-  readonly #kept = new Map<string, SavedConversation>()
   #last: Promise<void> = Promise.resolve()
   #index: ConversationSearchIndex | undefined
   #indexRest: NodeJS.Timeout | undefined
 
   /** One after the other: of two states of a conversation the later one must stay. One that still waits is saved as it is then. */
   save(conversation: ArchivedConversation): Promise<void> {
-    const key = conversation.subagentId ?? conversation.conversationId
+    const key = keptId(conversation)
     const waiting = this.#waiting.get(key)
     if (waiting) {
       waiting.conversation = conversation
@@ -60,7 +60,7 @@ class BackgroundArchive implements ConversationArchive {
     }
     const saved = this.#inTurn(() => {
       this.#waiting.delete(key)
-      return this.#save(key, save.conversation)
+      return this.#save(save.conversation)
     })
     const save: WaitingSave = { conversation, saved }
     this.#waiting.set(key, save)
@@ -68,11 +68,15 @@ class BackgroundArchive implements ConversationArchive {
   }
 
   isIncomplete(searchDbPath?: string): boolean {
-    return this.#openIndex(searchDbPath).lacksOlder
+    return this.#withIndex(searchDbPath, (index) => index.lacksOlder)
+  }
+
+  isListed(conversationId: string, searchDbPath?: string): boolean {
+    return this.#withIndex(searchDbPath, (index) => index.isListed(conversationId))
   }
 
   noteComplete(searchDbPath?: string): void {
-    this.#openIndex(searchDbPath).noteOlderAreThere()
+    this.#withIndex(searchDbPath, (index) => index.noteOlderAreThere())
   }
 
   /** When everything that was given until now is kept, or couldn't be. */
@@ -88,11 +92,12 @@ class BackgroundArchive implements ConversationArchive {
 
   saveCloud(conversations: readonly CloudConversation[], searchDbPath?: string): Promise<SavedCloud> {
     return this.#inTurn(async () => {
-      const index = this.#openIndex(searchDbPath)
-      const others = index.withoutOwn(conversations)
+      const others = this.#withIndex(searchDbPath, (index) => index.withoutOwn(conversations))
       const isShort = others.reduce((length, { text }) => length + text.length, 0) <= longText
-      const saved = await hereOrThere(isShort && (() => saveCloudConversations(others, searchDbPath, index)), () =>
-        inThread('saveCloudConversations', [others, searchDbPath]),
+      const saved = await this.#hereOrThere(
+        searchDbPath,
+        isShort && ((index) => saveCloudConversations(index, others)),
+        () => inThread('saveLongCloud', [others, searchDbPath]),
       )
       return { ...saved, total: conversations.length }
     })
@@ -100,7 +105,7 @@ class BackgroundArchive implements ConversationArchive {
 
   forgetCloud(searchDbPath?: string, listed?: ListedInCloud): Promise<void> {
     return this.#inTurn(async () => {
-      if (listed && !this.#openIndex(searchDbPath).hasCloudBeside(listed)) return
+      if (listed && !this.#withIndex(searchDbPath, (index) => index.hasCloudBeside(listed))) return
       await inThread('forgetCloudConversations', [searchDbPath, listed])
     })
   }
@@ -112,53 +117,78 @@ class BackgroundArchive implements ConversationArchive {
   }
 
   async #indexTails(searchDbPath?: string): Promise<void> {
-    const index = this.#openIndex(searchDbPath)
-    const isShort = index.waitingLength() <= longText
-    await hereOrThere(isShort && (() => index.indexTails()), () => inThread('indexTails', [searchDbPath]))
+    const isShort = this.#withIndex(searchDbPath, (index) => index.waitingLength()) <= longText
+    await this.#hereOrThere(searchDbPath, isShort && ((index) => index.indexTails()), () =>
+      inThread('indexTails', [searchDbPath]),
+    )
   }
 
-  #openIndex(dbPath?: string): ConversationSearchIndex {
-    if (this.#index?.dbPath !== resolveSearchDbPath(dbPath)) this.#closeIndex()
+  /** As `withSearchIndex` does, and the index stays open. */
+  #withIndex<Result>(dbPath: string | undefined, work: (index: ConversationSearchIndex) => Result): Result {
     clearTimeout(this.#indexRest)
     this.#indexRest = setTimeout(() => this.#closeIndex(), indexRestMs).unref()
+    if (this.#index?.dbPath !== resolveSearchDbPath(dbPath) || !this.#index.isInPlace) this.#closeIndex()
     this.#index ??= new ConversationSearchIndex(dbPath, { patienceMs: indexPatienceMs })
-    return this.#index
+    try {
+      return work(this.#index)
+    } catch (error) {
+      const failed = this.#index
+      this.#index = undefined
+      this.#index = failed.reopen(error)
+      return work(this.#index)
+    }
   }
 
   #closeIndex() {
-    clearTimeout(this.#indexRest)
     this.#index?.close()
     this.#index = undefined
   }
 
-  async #save(key: string, conversation: ArchivedConversation): Promise<void> {
-    const saved = (await this.#saveRest(key, conversation)) ?? (await this.#saveWhole(conversation))
-    this.#kept.delete(key)
-    if (!saved) return
-    this.#kept.set(key, saved)
-    if (this.#kept.size > rememberedConversations) this.#kept.delete(this.#kept.keys().next().value!)
-    if (saved.isIndexDue) await this.#indexTails(conversation.searchDbPath)
+  /**
+   * Does short work in this process. When that fails, mostly somebody else writes to the index just now: a thread can wait
+   * for them, and says it when something else is wrong.
+   */
+  async #hereOrThere<Result>(
+    searchDbPath: string | undefined,
+    here: false | ((index: ConversationSearchIndex) => Result),
+    there: () => Promise<Result>,
+  ): Promise<Result> {
+    try {
+      if (here) return this.#withIndex(searchDbPath, here)
+    } catch {}
+    return there()
   }
 
-  /** Null when the beginning isn't what was kept of it: it was taken back, belongs to another session, or the file is gone. */
-  async #saveRest(key: string, { read, ...conversation }: ArchivedConversation): Promise<SavedConversation | null> {
-    const { beginning, size, transcriptPath } = this.#kept.get(key) ?? {}
-    if (!beginning || transcriptPath !== mirrorPath(conversation)) return null
-    if (statSync(transcriptPath, { throwIfNoEntry: false })?.size !== size) return null
-    const transcript = await read(beginning.lastId).catch(() => null)
-    return transcript && this.#write({ ...conversation, transcript }, beginning)
+  async #save(conversation: ArchivedConversation): Promise<void> {
+    const rest = await this.#saveRest(conversation)
+    if (rest === 'unknown') await this.#saveWhole(conversation)
+    if (rest !== 'due') return
+    await this.#indexTails(conversation.searchDbPath)
+    // Damage that was met there has taken it from the list.
+    if (!this.isListed(conversation.conversationId, conversation.searchDbPath)) await this.#saveWhole(conversation)
   }
 
-  /** Null for one in which nothing was said yet. What was taken back must not stay here. */
-  async #saveWhole({ read, ...conversation }: ArchivedConversation): Promise<SavedConversation | null> {
+  /** `unknown` when the beginning isn't what was kept of it: it was taken back, belongs to another session, or the file is gone. */
+  async #saveRest({ read, ...conversation }: ArchivedConversation): Promise<Saved> {
+    const kept = this.#withIndex(conversation.searchDbPath, (index) => index.mirrorOf(keptId(conversation)))
+    if (kept?.path !== mirrorPath(conversation) || kept.sealingKey !== sealingKeyOf(conversation)) return 'unknown'
+    if (statSync(kept.path, { throwIfNoEntry: false })?.size !== kept.size) return 'unknown'
+    const transcript = await read(kept.beginning.lastId).catch(() => null)
+    return transcript ? this.#write({ ...conversation, transcript }, kept.beginning) : 'unknown'
+  }
+
+  /** Nothing for one in which nothing was said yet. What was taken back must not stay here. */
+  async #saveWhole({ read, ...conversation }: ArchivedConversation): Promise<void> {
     const transcript = await read()
-    if (!isAnythingSaid(transcript) && !existsSync(mirrorPath(conversation))) return null
-    return this.#write({ ...conversation, transcript })
+    if (!isAnythingSaid(transcript) && !existsSync(mirrorPath(conversation))) return
+    await this.#write({ ...conversation, transcript })
   }
 
-  #write(conversation: ReadConversation, beginning?: MirrorBeginning): Promise<SavedConversation | null> {
-    const save = () => saveConversation(conversation, beginning, this.#openIndex(conversation.searchDbPath))
-    return hereOrThere(!isLong(conversation.transcript) && save, () => saveInThread(conversation, beginning))
+  #write(conversation: ReadConversation, beginning?: MirrorBeginning): Promise<Saved> {
+    const save = (index: ConversationSearchIndex) => saveConversation(index, conversation, beginning)
+    return this.#hereOrThere(conversation.searchDbPath, !isLong(conversation.transcript) && save, () =>
+      saveInThread(conversation, beginning),
+    )
   }
 }
 
@@ -167,17 +197,6 @@ async function saveInThread({ transcript, ...conversation }: ReadConversation, b
     await inThread('takeMessages', [transcript.slice(at, at + messagesAtOnce)])
   }
   return inThread('saveTaken', [conversation, beginning])
-}
-
-/**
- * Does short work in this process. When that fails, mostly somebody else writes to the index just now: a thread can wait
- * for them, and says it when something else is wrong.
- */
-async function hereOrThere<Result>(here: false | (() => Result), there: () => Promise<Result>): Promise<Result> {
-  try {
-    if (here) return here()
-  } catch {}
-  return there()
 }
 
 export const conversationArchive = new BackgroundArchive()
@@ -196,7 +215,6 @@ export function readArchivedTranscript(
   conversationId: string,
   { searchDbPath, localEncryptionKey }: { searchDbPath?: string; localEncryptionKey?: Uint8Array } = {},
 ): EngineSessionMessage[] {
-  using index = new ConversationSearchIndex(searchDbPath)
-  const transcriptPath = index.transcriptPathOf(conversationId)
+  const transcriptPath = withSearchIndex(searchDbPath, (index) => index.transcriptPathOf(conversationId))
   return transcriptPath ? mirroredTranscript(readConversationMirror(transcriptPath, localEncryptionKey)) : []
 }

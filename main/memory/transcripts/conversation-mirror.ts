@@ -98,9 +98,12 @@ export function mirrorPath({
 }: Omit<MirroredConversation, 'transcript'>): string {
   const folder = path.join(resolveProjectsRoot(projectsRoot), workspaceProjectKey(workspaceRoot), 'transcripts')
   return subagentId === undefined
-    ? path.join(folder, `${safePathSegment(conversationId, 'conversation')}.jsonl`)
-    : path.join(folder, 'subagents', `${safePathSegment(subagentId, 'subagent')}.jsonl`)
+    ? path.join(folder, mirrorName(conversationId))
+    : path.join(folder, 'subagents', mirrorName(subagentId, 'subagent'))
 }
+
+/** The file of a conversation or a subagent is named for its id. */
+export const mirrorName = (id: string, fallback = 'conversation'): string => `${safePathSegment(id, fallback)}.jsonl`
 
 const decodeRow = Schema.decodeUnknownSync(Schema.fromJsonString(ConversationMirrorRow))
 

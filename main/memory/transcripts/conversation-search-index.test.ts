@@ -129,6 +129,10 @@ test('what began in an account is listed for nobody else', () => {
   index.upsertBatch([chat('a', 'Two.'), chat('b', 'Two.', { accountId: 'ada' })])
   const listed = (accountId?: string) => index.listLocalConversations(accountId).conversations.map(({ id }) => id)
   expect([listed(), listed('eve'), listed('ada').sort()]).toEqual([['b'], ['b'], ['a', 'b']])
+  for (const query of ['two', '']) {
+    const seen = [undefined, 'eve', 'ada'].map((accountId) => found(index, query, { accountId }).sort())
+    expect(seen).toEqual([['b'], ['b'], ['a', 'b']])
+  }
 })
 
 test('a database of an earlier version learns which conversations are those of subagents', () => {

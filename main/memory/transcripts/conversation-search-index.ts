@@ -1,11 +1,13 @@
 import { hash } from 'node:crypto'
+import { statSync } from 'node:fs'
 import { homedir } from 'node:os'
 import path from 'node:path'
 import type { DatabaseSync } from 'node:sqlite'
 import { openOrReplaceDamaged } from '#platform/engine/store/damaged-database.ts'
 import type { ListedInCloud, LocalConversation } from '#shared/ipc/calls/conversations.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
-import { inTransaction, openPrivateDatabase } from '../private-database.ts'
+import { inTransaction, isPassing, openPrivateDatabase } from '../private-database.ts'
+import type { MirrorBeginning } from './conversation-mirror.ts'
 import { type ConversationSearch, type ConversationSearchResult, searchConversations } from './conversation-search.ts'
 import {
   findLocalConversations,
@@ -63,20 +65,57 @@ export interface ConversationChoices {
   readonly archived?: boolean
 }
 
+/** How far a mirror goes, and what has to be as it was for going on with it. */
+export interface KeptMirror {
+  readonly path: string
+  /** Of the file. An earlier version of the program goes on with a mirror and notes nothing. */
+  readonly size: number
+  /** Which key has sealed it; "" for none. */
+  readonly sealingKey: string
+  readonly beginning: MirrorBeginning
+}
+
+interface OpeningOptions {
+  /** A write waits for others that long, or as long as for any private database. */
+  readonly patienceMs?: number
+  /** What work has met in the file. Damage puts it aside for a new one, with anything else the opening fails, too. */
+  readonly met?: unknown
+}
+
 /**
- * Past conversations, for full-text search and for people's lists. It holds sanitised text only. Open it for one
- * operation, then close it.
+ * Past conversations, for full-text search and for people's lists. It holds sanitised text only. `withSearchIndex` opens it
+ * for one operation.
  */
 export class ConversationSearchIndex {
   readonly dbPath: string
   readonly #database: DatabaseSync
+  readonly #patienceMs: number | undefined
+  readonly #inode: number | undefined
 
-  /** A write waits for others that long, or as long as for any private database. */
-  constructor(dbPath?: string, { patienceMs }: { readonly patienceMs?: number } = {}) {
+  constructor(dbPath?: string, { patienceMs, met }: OpeningOptions = {}) {
     this.dbPath = resolveSearchDbPath(dbPath)
-    const open = (file: string) => openPrivateDatabase(file, prepareSearchSchema)
+    // What work has met counts as the failure of a first opening.
+    const failures = met === undefined ? [] : [met]
+    const open = (file: string) => {
+      if (failures.length > 0) throw failures.pop()
+      return openPrivateDatabase(file, prepareSearchSchema)
+    }
     this.#database = openOrReplaceDamaged(this.dbPath, open, saveChoices)
+    this.#inode = inodeOf(this.dbPath)
+    this.#patienceMs = patienceMs
     if (patienceMs !== undefined) this.#database.exec(`PRAGMA busy_timeout = ${patienceMs}`)
+  }
+
+  /** False when somebody has put the file aside: what is written here is lost. */
+  get isInPlace(): boolean {
+    return inodeOf(this.dbPath) === this.#inode
+  }
+
+  /** Opens it anew for work that has failed here. Fails with the same, unless the file was damaged. */
+  reopen(error: unknown): ConversationSearchIndex {
+    const met = this.isInPlace ? error : undefined
+    this.close()
+    return new ConversationSearchIndex(this.dbPath, { patienceMs: this.#patienceMs, met })
   }
 
   close(): void {
@@ -145,12 +184,48 @@ export class ConversationSearchIndex {
     })
   }
 
+  isListed(id: string): boolean {
+    return this.#database.prepare("SELECT 1 FROM conversations WHERE id = ? AND source = 'local'").get(id) !== undefined
+  }
+
+  /** Of a conversation or a subagent. */
+  mirrorOf(id: string): KeptMirror | undefined {
+    const row = this.#database.prepare('SELECT * FROM conversation_mirrors WHERE id = ?').get(id)
+    if (!row) return
+    return {
+      path: String(row.path),
+      size: Number(row.size),
+      sealingKey: String(row.sealing_key),
+      beginning: { lastId: String(row.last_id), rows: Number(row.rows), bytes: Number(row.bytes) },
+    }
+  }
+
+  /** Without a mirror it is written as a whole the next time. */
+  keepMirror(id: string, mirror: KeptMirror | undefined): void {
+    if (!mirror) return void this.#database.prepare('DELETE FROM conversation_mirrors WHERE id = ?').run(id)
+    const { beginning, ...file } = mirror
+    this.#database.prepare(keepMirror).run({ id, ...file, ...beginning })
+  }
+
+  /** Says whose a conversation or a subagent is. That never changes. */
+  keepAccount(id: string, accountId: string): void {
+    const keep = 'INSERT OR IGNORE INTO conversation_accounts (id, account_id) VALUES (?, ?)'
+    this.#database.prepare(keep).run(id, accountId)
+  }
+
+  /** Conversations and subagents that whoever has this account, or none, must not see. */
+  ofOthers(accountId = ''): string[] {
+    const others = this.#database.prepare('SELECT id FROM conversation_accounts WHERE account_id <> ?')
+    return others.all(accountId).map(({ id }) => String(id))
+  }
+
   /** What people set for it stays, in case it goes on. */
   forgetConversation(id: string): void {
     inTransaction(this.#database, () => {
       const row = this.#database.prepare('DELETE FROM conversations WHERE id = ? RETURNING fts_rowid').get(id)
       if (row) this.#database.prepare('DELETE FROM conversation_fts WHERE rowid = ?').run(row.fts_rowid!)
-      this.#database.prepare('DELETE FROM conversation_tails WHERE id = ?').run(id)
+      for (const table of ['conversation_tails', 'conversation_mirrors'])
+        this.#database.prepare(`DELETE FROM ${table} WHERE id = ?`).run(id)
     })
   }
 
@@ -189,6 +264,7 @@ export class ConversationSearchIndex {
     try {
       this.indexTails()
     } catch (error) {
+      if (!isPassing(error)) throw error
       logNonFatalError('conversationSearch', error, 'index-tails')
     }
   }
@@ -237,6 +313,8 @@ export class ConversationSearchIndex {
     const { body, ...row } = contentOf(conversation)
     const contentFingerprint = row.fingerprint
     const known = this.#database.prepare('SELECT * FROM conversations WHERE id = ?').get(row.id)
+    // They are part of the text now, or were taken back.
+    this.#database.prepare('DELETE FROM conversation_tails WHERE id = ?').run(row.id)
     if (known?.content_fingerprint === contentFingerprint) {
       return { reindexed: false, contentFingerprint, reindexCount: Number(known.reindex_count) }
     }
@@ -246,16 +324,12 @@ export class ConversationSearchIndex {
       if (isRenamed) this.#retitle(row.id, row.title)
       return { reindexed: isRenamed, contentFingerprint, reindexCount: Number(known.reindex_count) }
     }
-    if (known?.source !== 'local' && conversation.accountId) {
-      const keepAccount = 'INSERT OR IGNORE INTO conversation_accounts (id, account_id) VALUES (?, ?)'
-      this.#database.prepare(keepAccount).run(row.id, conversation.accountId)
-    }
+    if (known?.source !== 'local' && conversation.accountId) this.keepAccount(row.id, conversation.accountId)
     const chosen = this.#database.prepare('SELECT title FROM conversation_choices WHERE id = ?').get(row.id)
     const title = String(chosen?.title ?? row.title)
     const written = this.#database.prepare(writeConversation).get({ ...row, title })!
     const writeText = 'INSERT OR REPLACE INTO conversation_fts (rowid, title, body, branch) VALUES (?, ?, ?, ?)'
     this.#database.prepare(writeText).run(written.fts_rowid!, separateSigns(title), separateSigns(body), row.branch)
-    this.#database.prepare('DELETE FROM conversation_tails WHERE id = ?').run(row.id)
     return { reindexed: true, contentFingerprint, reindexCount: Number(written.reindex_count) }
   }
 }
@@ -266,6 +340,8 @@ export function resolveSearchDbPath(given = '', env: NodeJS.ProcessEnv = process
   if (chosen === ':memory:') return chosen
   return chosen ? path.resolve(chosen) : path.join(homedir(), '.vantrel', 'search', 'conversations.db')
 }
+
+const inodeOf = (file: string) => statSync(file, { throwIfNoEntry: false })?.ino
 
 /** Of the rows that are written, so many more may wait. Then a conversation that grows is written a few times only. */
 const waitingShare = 1 / 4
@@ -279,6 +355,10 @@ const waitingLength = `
 const writeTail = `
   UPDATE conversation_fts SET body = body || :body
   WHERE rowid = (SELECT fts_rowid FROM conversations WHERE id = :id)`
+
+const keepMirror = `
+  INSERT OR REPLACE INTO conversation_mirrors (id, path, size, sealing_key, last_id, rows, bytes)
+  VALUES (:id, :path, :size, :sealingKey, :lastId, :rows, :bytes)`
 
 const keepChoices = `
   INSERT INTO conversation_choices (id, title, pinned, archived)

@@ -10,6 +10,8 @@ export interface ConversationSearch {
   readonly workspaceRoot?: string
   readonly source?: 'local' | 'cloud' | 'all'
   readonly includeSubagents?: boolean
+  /** Who searches. What began in another account isn't found. */
+  readonly accountId?: string
   /** 10 if not given, at most 25. */
   readonly limit?: number
 }
@@ -45,7 +47,8 @@ const highestLimit = 25
 const filters = `
   (:subagents OR is_subagent = 0)
   AND (:workspace IS NULL OR workspace_root = :workspace)
-  AND (:source IS NULL OR source = :source)`
+  AND (:source IS NULL OR source = :source)
+  AND NOT EXISTS (SELECT 1 FROM conversation_accounts WHERE id = conversations.id AND account_id <> :accountId)`
 const newest = `SELECT * FROM conversations WHERE ${filters} ORDER BY updated_at DESC LIMIT :limit`
 /**
  * A term counts most in the title and more in the name of the branch than in the text. The index itself sorts by that, so
@@ -59,12 +62,13 @@ const best = `
 
 export function searchConversations(database: DatabaseSync, search: ConversationSearch): ConversationSearchResult {
   const start = performance.now()
-  const { query, scope, workspaceRoot, source = 'all', includeSubagents, limit = usualLimit } = search
+  const { query, scope, workspaceRoot, source = 'all', includeSubagents, accountId = '', limit = usualLimit } = search
   const terms = normalizeFtsQuery(query)
   const filter = {
     subagents: includeSubagents ? 1 : 0,
     workspace: scope === 'workspace' && workspaceRoot ? path.resolve(workspaceRoot) : null,
     source: source === 'all' ? null : source,
+    accountId,
     limit: Math.min(Math.max(Math.trunc(limit), 1), highestLimit),
   }
   const rows = terms ? database.prepare(best).all({ query: terms, ...filter }) : database.prepare(newest).all(filter)

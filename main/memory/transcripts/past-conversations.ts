@@ -4,23 +4,19 @@ import path from 'node:path'
 import { globMatcher } from '#platform/engine/tools/glob-matcher.ts'
 import type { LocalConversation } from '#shared/ipc/calls/conversations.ts'
 import type { ConversationSearch, ConversationSearchResult } from './conversation-search.ts'
-import { ConversationSearchIndex } from './conversation-search-index.ts'
 import { openMirrorText } from './open-mirror-text.ts'
+import { withSearchIndex } from './with-search-index.ts'
 
 /**
  * What agents and people look up in earlier conversations. All of it takes long when there are many: call it in a thread.
  * Sealed texts are opened in memory only.
  */
 
-export function findConversations(searchDb: string, search: ConversationSearch): ConversationSearchResult {
-  using index = new ConversationSearchIndex(searchDb)
-  return index.search(search)
-}
+export const findConversations = (searchDb: string, search: ConversationSearch): ConversationSearchResult =>
+  withSearchIndex(searchDb, (index) => index.search(search))
 
-export function findLocalConversations(query: string, accountId?: string): LocalConversation[] {
-  using index = new ConversationSearchIndex()
-  return index.findLocalConversations(query, accountId)
-}
+export const findLocalConversations = (query: string, accountId?: string): LocalConversation[] =>
+  withSearchIndex(undefined, (index) => index.findLocalConversations(query, accountId))
 
 export interface MirrorWindow {
   /** The first line, counted from 1. */
@@ -66,6 +62,8 @@ export interface MirrorSearch {
   readonly ripgrep: string
   /** A glob that the files must fit. */
   readonly include?: string
+  /** Names of files that aren't searched. */
+  readonly except?: ReadonlySet<string>
   readonly key?: Uint8Array
   readonly limit: number
 }
@@ -102,11 +100,11 @@ export function searchMirrors(search: MirrorSearch): readonly MirrorMatch[] {
   return matches
 }
 
-function mirrorsIn({ place, include }: MirrorSearch): readonly string[] {
+function mirrorsIn({ place, include, except }: MirrorSearch): readonly string[] {
   if (!statSync(place).isDirectory()) return [place]
   const fits = include ? globMatcher(include) : () => true
   const names = readdirSync(place, { recursive: true, encoding: 'utf8' })
-  const mirrors = names.filter((name) => name.endsWith('.jsonl') && fits(name))
+  const mirrors = names.filter((name) => name.endsWith('.jsonl') && fits(name) && !except?.has(path.basename(name)))
   return mirrors.toSorted().map((name) => path.join(place, name))
 }
 

@@ -1,9 +1,11 @@
+import { hash } from 'node:crypto'
 import type { EngineSessionMessage } from '#platform/engine/index.ts'
 import type { CloudConversation, ListedInCloud } from '#shared/ipc/calls/conversations.ts'
 import { typedPrompt } from '#shared/text/prompt-context.ts'
 import type { ArchivedConversation, SavedCloud } from '../host-stores.ts'
-import { type MirrorBeginning, type WrittenMirror, writeConversationMirror } from './conversation-mirror.ts'
-import { ConversationSearchIndex } from './conversation-search-index.ts'
+import { type MirrorBeginning, writeConversationMirror } from './conversation-mirror.ts'
+import type { ConversationSearchIndex } from './conversation-search-index.ts'
+import { withSearchIndex } from './with-search-index.ts'
 
 /** A conversation as a thread can take it: read already. */
 export interface ReadConversation extends Omit<ArchivedConversation, 'read'> {
@@ -11,46 +13,56 @@ export interface ReadConversation extends Omit<ArchivedConversation, 'read'> {
   readonly transcript: readonly EngineSessionMessage[]
 }
 
-export interface SavedConversation extends Pick<WrittenMirror, 'transcriptPath' | 'size' | 'beginning'> {
-  /** So much of the text waits to be searched that `indexTails` should be called. */
-  readonly isIndexDue: boolean
-}
+/** `due`: so much of the text waits to be searched that `indexTails` should be called. */
+export type Saved = ReturnType<ConversationSearchIndex['continueConversation']>
 
 const longestTitle = 96
 
+/** Under this name the index knows a mirror, and whose it is. */
+export const keptId = ({ conversationId, subagentId }: Pick<ReadConversation, 'conversationId' | 'subagentId'>) =>
+  subagentId ?? conversationId
+
+/** Tells keys apart, and nothing else of them. */
+export const sealingKeyOf = ({ localEncryptionKey: key }: Pick<ReadConversation, 'localEncryptionKey'>): string =>
+  key ? hash('sha256', key).slice(0, 16) : ''
+
 /**
  * Writes the mirror of a conversation or subagent, and takes the conversation into the search. Of one whose beginning
- * stands already only the rest; null when the search doesn't know it any more. Without an open index it opens one.
+ * stands already only the rest; `unknown` when the search doesn't know it any more.
  */
 export function saveConversation(
+  index: ConversationSearchIndex,
   conversation: ReadConversation,
   beginning?: MirrorBeginning,
-  openIndex?: ConversationSearchIndex,
-): SavedConversation | null {
-  const { bodyText, ...mirror } = writeConversationMirror(conversation, beginning)
-  if (conversation.subagentId !== undefined) return { ...mirror, isIndexDue: false }
-  using ownIndex = openIndex ? null : new ConversationSearchIndex(conversation.searchDbPath)
-  const index = openIndex ?? ownIndex!
-  if (beginning) {
-    const state = index.continueConversation(conversation.conversationId, { body: bodyText, row: beginning.rows })
-    return state === 'unknown' ? null : { ...mirror, isIndexDue: state === 'due' }
+): Saved {
+  const { accountId, conversationId, subagentId, updatedAt } = conversation
+  const id = keptId(conversation)
+  const mirror = writeConversationMirror(conversation, beginning)
+  let saved: Saved = 'noted'
+  if (subagentId !== undefined) {
+    if (accountId) index.keepAccount(id, accountId)
+  } else if (beginning) {
+    const tail = { body: mirror.bodyText, row: beginning.rows, updatedAt }
+    saved = index.continueConversation(conversationId, tail)
+  } else if (isAnythingSaid(conversation.transcript)) {
+    index.upsertConversation({
+      id,
+      source: 'local',
+      workspaceRoot: conversation.workspaceRoot,
+      title: titleOf(conversation),
+      body: mirror.bodyText,
+      transcriptPath: mirror.transcriptPath,
+      accountId,
+      updatedAt,
+    })
+  } else {
+    // All of it was taken back.
+    index.forgetConversation(conversationId)
   }
-  // All of it was taken back.
-  if (!isAnythingSaid(conversation.transcript)) {
-    index.forgetConversation(conversation.conversationId)
-    return { ...mirror, isIndexDue: false }
-  }
-  index.upsertConversation({
-    id: conversation.conversationId,
-    source: 'local',
-    workspaceRoot: conversation.workspaceRoot,
-    title: titleOf(conversation),
-    body: bodyText,
-    transcriptPath: mirror.transcriptPath,
-    accountId: conversation.accountId,
-    updatedAt: conversation.updatedAt,
-  })
-  return { ...mirror, isIndexDue: false }
+  const { transcriptPath: path, size } = mirror
+  const kept = mirror.beginning && { path, size, sealingKey: sealingKeyOf(conversation), beginning: mirror.beginning }
+  index.keepMirror(id, saved === 'unknown' ? undefined : kept)
+  return saved
 }
 
 const taken: EngineSessionMessage[] = []
@@ -60,10 +72,10 @@ export function takeMessages(messages: readonly EngineSessionMessage[]): void {
   taken.push(...messages)
 }
 
-export const saveTaken = (
-  conversation: Omit<ReadConversation, 'transcript'>,
-  beginning?: MirrorBeginning,
-): SavedConversation | null => saveConversation({ ...conversation, transcript: taken.splice(0) }, beginning)
+export const saveTaken = (conversation: Omit<ReadConversation, 'transcript'>, beginning?: MirrorBeginning): Saved => {
+  const whole = { ...conversation, transcript: taken.splice(0) }
+  return withSearchIndex(conversation.searchDbPath, (index) => saveConversation(index, whole, beginning))
+}
 
 /** A transcript also has notes. */
 export const isAnythingSaid = (transcript: readonly EngineSessionMessage[]): boolean =>
@@ -75,19 +87,13 @@ function titleOf({ conversationId, transcript }: ReadConversation): string {
 }
 
 /** Makes everything found that was said until now. */
-export function indexTails(searchDbPath?: string): void {
-  using index = new ConversationSearchIndex(searchDbPath)
-  index.indexTails()
-}
+export const indexTails = (searchDbPath?: string): void => withSearchIndex(searchDbPath, (index) => index.indexTails())
 
 /** Takes in what other devices have. */
 export function saveCloudConversations(
+  index: ConversationSearchIndex,
   conversations: readonly CloudConversation[],
-  searchDbPath?: string,
-  openIndex?: ConversationSearchIndex,
 ): SavedCloud {
-  using ownIndex = openIndex ? null : new ConversationSearchIndex(searchDbPath)
-  const index = openIndex ?? ownIndex!
   return index.upsertBatch(
     conversations.map(({ id, title, workspace, updatedMs, text }) => ({
       id,
@@ -100,7 +106,9 @@ export function saveCloudConversations(
   )
 }
 
-export function forgetCloudConversations(searchDbPath?: string, listed?: ListedInCloud): void {
-  using index = new ConversationSearchIndex(searchDbPath)
-  index.forgetCloudConversations(listed)
-}
+/** The same for a thread. */
+export const saveLongCloud = (conversations: readonly CloudConversation[], searchDbPath?: string): SavedCloud =>
+  withSearchIndex(searchDbPath, (index) => saveCloudConversations(index, conversations))
+
+export const forgetCloudConversations = (searchDbPath?: string, listed?: ListedInCloud): void =>
+  withSearchIndex(searchDbPath, (index) => index.forgetCloudConversations(listed))

@@ -2,7 +2,7 @@ import { DatabaseSync } from 'node:sqlite'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { inTransaction } from '../private-database.ts'
 
-const schemaVersion = 3
+const schemaVersion = 4
 
 /** Stands in the file's header as long as conversations may be missing that were there before the file was. */
 const withoutOlder = 1
@@ -62,8 +62,9 @@ const versionOf = (database: DatabaseSync) => Number(database.prepare('PRAGMA us
 
 /**
  * `conversation_fts` holds the text of each conversation under its `fts_rowid`; `conversation_choices` what people set;
- * `conversation_accounts` whose those are that began in an account; `conversation_tails` what conversations have gone on
- * with since their text was written, by the number of rows before it in the mirror.
+ * `conversation_accounts` whose those are that began in an account, with their subagents; `conversation_tails` what
+ * conversations have gone on with since their text was written, by the number of rows before it in the mirror;
+ * `conversation_mirrors` how far the mirrors of conversations and subagents go.
  */
 const tables = `
   CREATE TABLE IF NOT EXISTS conversations (
@@ -98,6 +99,15 @@ const tables = `
     row INTEGER NOT NULL,
     body TEXT NOT NULL,
     PRIMARY KEY (id, row)
+  ) WITHOUT ROWID;
+  CREATE TABLE IF NOT EXISTS conversation_mirrors (
+    id TEXT PRIMARY KEY,
+    path TEXT NOT NULL,
+    size INTEGER NOT NULL,
+    sealing_key TEXT NOT NULL,
+    last_id TEXT NOT NULL,
+    rows INTEGER NOT NULL,
+    bytes INTEGER NOT NULL
   ) WITHOUT ROWID;
 `
 

@@ -1,38 +1,81 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { defaultCloudModelId } from '#shared/models/cloud-models.ts'
 import { AGENT_TAVIK_MODEL_OPTION_ID, FIREWORKS_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
+import { untilLeft } from '../../base/person.ts'
 import type { CloudAccount, CloudSession } from '../../host/account/cloud-account.ts'
 import { startTestRuntime } from '../runtime.fixture.ts'
 import { AuthCoordinator } from './auth-coordinator.ts'
 
-test('a sign-in page that only an outage has brought goes by itself', async () => {
+type Answer = { session: CloudSession | null; offline: boolean }
+
+const sessionOf = (accountId: string) => ({ accountId, email: '', label: accountId, accessToken: 'a' }) as CloudSession
+const away = { session: null, offline: true }
+
+/** A runtime that was signed in when the program ended, and a cloud that answers by the given function. */
+async function start(ask: () => Promise<Answer>) {
   const { page, runtime } = await startTestRuntime()
   runtime.localOnlyMode = false
-  runtime.selectModel(defaultCloudModelId)
-  const session = { accountId: 'acc_ada', email: '', label: 'Ada', accessToken: 'a' } as CloudSession
-  const answers = [
-    { session: null, offline: true },
-    { session: null, offline: true },
-    { session, offline: false },
-  ]
+  runtime.applyPrefs({ localOnlyMode: false, selectedModel: defaultCloudModelId })
+  let follow = (_: CloudSession | null) => {}
   const account = {
-    currentSession: session,
-    onSessionChange: () => () => {},
-    verifyOrRefreshSessionWithStatus: async () => answers.shift(),
+    currentSession: sessionOf('ada') as CloudSession | null,
+    onSessionChange(listener: typeof follow) {
+      follow = listener
+    },
+    verifyOrRefreshSessionWithStatus: ask,
   }
   const coordinator = new AuthCoordinator(account as unknown as CloudAccount, () => runtime)
+  const change = (session: CloudSession | null) => {
+    account.currentSession = session
+    follow(session)
+    if (session) coordinator.activateVerifiedSession(session)
+  }
+  const told = () =>
+    page.told.flatMap((event) =>
+      'state' in event && 'accountId' in event ? `${event.state} ${event.accountId}`.trim() : [],
+    )
+  return { change, coordinator, page, runtime, told }
+}
+
+test('whoever was signed in is so at once, and stays so while the cloud is away', async () => {
+  const answers = [away, away, { session: sessionOf('ada'), offline: false }]
+  const { coordinator, page, runtime, told } = await start(async () => answers.shift()!)
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
-  await coordinator.verifyAuthStateAsync()
-  const states = () => page.told.flatMap((event) => ('state' in event ? [event.state] : []))
-  expect(states()).toEqual(['signed_out'])
+  const checked = coordinator.verifyAuthStateAsync()
+  expect(told()).toEqual(['signed_in ada'])
+  // Else the page would name another model than the chosen one.
+  expect(page.told.map((event) => 'kind' in event && event.kind).slice(-2)).toEqual(['prefs', 'auth'])
+  await checked
   await vi.advanceTimersByTimeAsync(20_000)
-  await vi.waitFor(() => expect(states()).toEqual(['signed_out', 'signed_out', 'signed_in']))
+  await vi.waitFor(() => expect(answers).toEqual([]))
+  expect(new Set(told())).toEqual(new Set(['signed_in ada']))
+  expect(runtime.authVerified).toBe(true)
+})
+
+test('what the cloud says late is said of nobody else', async () => {
+  for (const answer of [away, { session: sessionOf('ada'), offline: false }]) {
+    const { promise, resolve } = Promise.withResolvers<Answer>()
+    const { change, coordinator, runtime, told } = await start(() => promise)
+    const left = untilLeft()
+    const checked = coordinator.verifyAuthStateAsync()
+    change(null)
+    expect([left.aborted, told().at(-1)]).toEqual([true, 'signed_out'])
+    runtime.selectModel(AGENT_TAVIK_MODEL_OPTION_ID)
+    const next = untilLeft()
+    change(sessionOf('bob'))
+    expect(next.aborted).toBe(false)
+    resolve(answer)
+    await checked
+    expect([runtime.localOnlyMode, told().at(-1)]).toEqual([false, 'signed_in bob'])
+    change(sessionOf('eve'))
+    expect(next.aborted).toBe(true)
+  }
 })
 
 test('who works without the cloud has their own model, and gets that of the cloud back with it', async () => {
   const { runtime } = await startTestRuntime()
-  const session = { accountId: 'acc_ada', accessToken: 'a' } as CloudSession
+  const session = sessionOf('ada')
   const account = { currentSession: session, onSessionChange: () => () => {} } as unknown as CloudAccount
   const coordinator = new AuthCoordinator(account, () => runtime)
   const chosen = () => runtime.prefs.selectedModel
@@ -51,8 +94,8 @@ test('who works without the cloud has their own model, and gets that of the clou
 
 test('nobody is logged out who has no account', async () => {
   const { page, runtime } = await startTestRuntime()
-  const interruptAll = vi.spyOn(runtime.engine, 'interruptAll')
+  const left = untilLeft()
   await runtime.authCoordinator.performLogout()
-  expect(interruptAll).not.toHaveBeenCalled()
+  expect(left.aborted).toBe(false)
   await page.hears({ kind: 'auth', state: 'local_only' })
 })

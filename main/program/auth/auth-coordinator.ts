@@ -30,6 +30,10 @@ export class AuthCoordinator {
   readonly #account: CloudAccount
   #isChecking = false
   #isLoggingOut = false
+  /** The account of the person at the computer, also in "Local". */
+  #accountId: string | undefined
+  /** The cloud has answered for the account. Until then it counts as signed in as it was. */
+  #isConfirmed = false
   #lastVerifiedAt = 0
   #nextLook: NodeJS.Timeout | undefined
   /** The cloud's model that was chosen before the person had to do without. */
@@ -38,6 +42,7 @@ export class AuthCoordinator {
   constructor(account: CloudAccount, getRuntime: () => DesktopRuntime) {
     this.#getRuntime = getRuntime
     this.#account = account
+    this.#accountId = account.currentSession?.accountId
     account.onSessionChange((session) => this.#followSession(session))
   }
 
@@ -52,7 +57,7 @@ export class AuthCoordinator {
   }
 
   /** With an account, only the network is missing: what is said now belongs into it. */
-  pushAuthLocalOnlyToWeb(isByChoice = this.#isLocalByChoice()): void {
+  pushAuthLocalOnlyToWeb(isByChoice = isLocalByChoice(this.#getRuntime())): void {
     const accountId = isByChoice ? '' : this.#account.currentSession?.accountId
     this.#push({ state: 'local_only', accountId: accountId ?? '', email: '', label: 'Local Mode' })
   }
@@ -64,7 +69,10 @@ export class AuthCoordinator {
   }
 
   #push(state: { state: 'signed_in' | 'local_only' | 'signed_out'; accountId: string; email: string; label: string }) {
-    this.#getRuntime().windowBus.pushEventToWeb({ kind: 'auth', ...state })
+    const { prefs, windowBus } = this.#getRuntime()
+    // Before the account: a page that knows no settings yet would name the cloud's usual model.
+    windowBus.pushIdeEventToWeb({ kind: 'prefs', prefs })
+    windowBus.pushEventToWeb({ kind: 'auth', ...state })
   }
 
   // What a person does
@@ -73,6 +81,7 @@ export class AuthCoordinator {
   activateVerifiedSession(session: CloudSession, { hydrateJobs = false } = {}): void {
     const runtime = this.#getRuntime()
     this.#lastVerifiedAt = Date.now()
+    this.#isConfirmed = true
     runtime.authVerified = true
     runtime.localOnlyMode = false
 
@@ -107,6 +116,7 @@ export class AuthCoordinator {
   exitLocalOnlyMode(): void {
     const runtime = this.#getRuntime()
     runtime.localOnlyMode = false
+    runtime.authVerified = false
     if (runtime.prefs.localOnlyMode) runtime.applyPrefs({ localOnlyMode: false })
     const session = this.#account.currentSession
     if (session) this.verifyAuthStateAsync({ wantsAccount: true }).catch(report('exit-local-only'))
@@ -120,9 +130,7 @@ export class AuthCoordinator {
     this.#isLoggingOut = true
     try {
       runtime.applyPrefs({ egressPolicy: runtime.prefs.offlineForced ? 'strict_local' : 'local_with_byo' })
-      this.#stopTurns()
-      const toldCloud = this.#account.logout() // here the session is gone at once
-      runtime.authVerified = false
+      const toldCloud = this.#account.logout() // here the session is gone at once, and what worked for it has ended
       // Pages forget the account at this, which they don't when the network is gone.
       this.pushAuthStateToWeb(null)
       this.#goLocal({ forGood: true })
@@ -138,10 +146,11 @@ export class AuthCoordinator {
   // Checking the account
 
   /**
-   * Asks the cloud whether the session is still good. In the background, a person whose session is notices nothing.
-   * Who has none goes on locally, unless they are about to sign in.
+   * Asks the cloud whether the session is still good. Until it answers, whoever was signed in is. In the background, a
+   * person whose session is good notices nothing. Who has none goes on locally, unless they are about to sign in.
    */
   async verifyAuthStateAsync({ background = false, wantsAccount = false } = {}): Promise<void> {
+    this.#enterAsBefore()
     if (this.#isChecking) return
     this.#isChecking = true
     try {
@@ -154,74 +163,76 @@ export class AuthCoordinator {
 
   /** The window has the focus again, the network is back, or the computer woke up. */
   async verifyAuthStateOnRecovery(reason: 'focus' | 'online' | 'resume'): Promise<void> {
-    const { authVerified, localOnlyMode, engine } = this.#getRuntime()
-    if (this.#isLocalByChoice()) return
-    if (!authVerified && !this.#account.currentSession) return
-    if (localOnlyMode && engine.isTurnActive()) return this.#lookAgain()
+    const runtime = this.#getRuntime()
+    if (isLocalByChoice(runtime)) return
+    if (!runtime.authVerified && !this.#account.currentSession) return
+    if (runtime.localOnlyMode && runtime.engine.isTurnActive()) return this.#lookAgain()
     if (reason === 'focus' && Date.now() - this.#lastVerifiedAt < focusReverifyInterval) return
     await this.verifyAuthStateAsync({ background: true })
   }
 
+  #enterAsBefore() {
+    const runtime = this.#getRuntime()
+    const session = this.#account.currentSession
+    if (!session || runtime.authVerified || runtime.localOnlyMode) return
+    runtime.authVerified = true
+    runtime.engine.setAccessToken(session.accessToken)
+    this.pushAuthStateToWeb(session)
+    this.#startEngine({ hydrateJobs: true })
+  }
+
   async #verify({ background, wantsAccount }: { background: boolean; wantsAccount: boolean }) {
     const runtime = this.#getRuntime()
-    const wasVerified = runtime.authVerified
-    const accountId = this.#account.currentSession?.accountId
-    if (this.#isLocalByChoice()) {
+    if (isLocalByChoice(runtime)) {
       this.#goLocal({ hydrateJobs: true })
       return
     }
+    const accountId = this.#accountId
+    /** Chosen, signed in or signed out while the cloud took its time. What it says is about somebody else then. */
+    const isOutdated = () => this.#accountId !== accountId || isLocalByChoice(runtime)
     this.#lastVerifiedAt = Date.now()
     const answer = this.#account.verifyOrRefreshSessionWithStatus()
     const look = runtime.localServers.qwen4.lookForServer().catch(report('look-for-server'))
-    // Until they hear of an account or of none, pages show nothing.
-    if (!wasVerified && !(await comesWithin(firstAnswerLimit, answer)) && !this.#isLocalByChoice()) {
-      await this.#continueOffline(false)
-      await answer
-      // Whoever works by now isn't disturbed. The next check will tell.
-      if (runtime.engine.isTurnActive()) return
+    if (!this.#isConfirmed && !(await comesWithin(firstAnswerLimit, answer)) && !isOutdated()) {
+      await this.#continueOffline()
     }
     const { session, offline } = await answer
     // With a server of their own nobody needs the cloud's model. The look may wait for a person's word.
     await comesWithin(firstAnswerLimit, look)
-    // Chosen while the cloud took its time.
-    if (this.#isLocalByChoice()) return
+    if (isOutdated()) return
+    // Whoever works without the cloud by now isn't disturbed.
+    if (runtime.localOnlyMode && runtime.engine.isTurnActive()) return this.#lookAgain()
 
     if (session) {
-      if (background && wasVerified && session.accountId === accountId) {
+      if (background && this.#isConfirmed) {
         runtime.engine.setAccessToken(session.accessToken)
         return
       }
       runtime.logger.info('auth', `Session verified (${session.email || session.accountId})`)
       this.activateVerifiedSession(session, { hydrateJobs: true })
-    } else if (offline) await this.#continueOffline(background && wasVerified)
-    else if (runtime.localOnlyMode) this.#goLocal({ hydrateJobs: true })
-    else if (!wasVerified && !wantsAccount) this.#goLocal({ forGood: true })
+    } else if (!offline) {
+      if (runtime.localOnlyMode) this.#goLocal({ hydrateJobs: true })
+      else if (!wantsAccount) this.#goLocal({ forGood: true })
+    } else if (background && this.#isConfirmed) {
+      runtime.logger.info('auth', 'Background auth check skipped while offline — keeping session')
+    } else await this.#continueOffline()
   }
 
-  /** The cloud can't be reached. */
-  async #continueOffline(keepsSession: boolean) {
-    const runtime = this.#getRuntime()
-    if (keepsSession) {
-      runtime.logger.info('auth', 'Background auth check skipped while offline — keeping session')
-      return
-    }
+  /** The cloud can't be reached. Who has a model here goes on with that; for all others their account stays as it was. */
+  async #continueOffline() {
     this.#lookAgain()
+    const runtime = this.#getRuntime()
+    const { engine, localModels, localServers, logger } = runtime
     if (runtime.localOnlyMode) return
-    await runtime.localModels.ensureProbed().catch(report('offline-local-model-probe'))
-    runtime.authVerified = false
-    const hasInstalledLocalWeights =
-      runtime.localServers.qwen4.resolvePaths().installed || runtime.localModels.hasAnyInstalledVariant()
+    const accountId = this.#accountId
+    await localModels.ensureProbed().catch(report('offline-local-model-probe'))
+    if (this.#accountId !== accountId || runtime.localOnlyMode || engine.isTurnActive()) return
+    const hasInstalledLocalWeights = localServers.qwen4.resolvePaths().installed || localModels.hasAnyInstalledVariant()
     const { selectedModel } = runtime.prefs
-    if (shouldEnterOfflineLocalOnlyMode({ offline: true, hasInstalledLocalWeights, selectedModel })) {
-      runtime.logger.info(
-        'auth',
-        'Offline (WorkOS unreachable) — keeping local Zuzurav 2 Mini usable in local_only mode',
-      )
-      this.#goLocal()
-    } else {
-      runtime.engine.setAccessToken(null)
-      this.pushAuthStateToWeb(null)
-    }
+    if (!shouldEnterOfflineLocalOnlyMode({ offline: true, hasInstalledLocalWeights, selectedModel })) return
+    logger.info('auth', 'Offline (WorkOS unreachable) — keeping local Zuzurav 2 Mini usable in local_only mode')
+    runtime.authVerified = false
+    this.#goLocal()
   }
 
   /** Nobody says when the cloud answers again. */
@@ -232,41 +243,33 @@ export class AuthCoordinator {
     }, outageInterval).unref()
   }
 
-  /** The session was renewed, or the cloud has ended it. */
+  /** The session was renewed, the cloud has ended it, or somebody else has come. */
   #followSession(session: CloudSession | null) {
     const runtime = this.#getRuntime()
+    const hasLeft = this.#accountId !== undefined && this.#accountId !== session?.accountId
+    this.#accountId = session?.accountId
+    if (hasLeft) {
+      this.#isConfirmed = false
+      this.#leftModel = undefined
+      personLeaves()
+    }
     runtime.authVerified &&= session !== null
-    if (runtime.localOnlyMode) return
-    runtime.engine.setAccessToken(session?.accessToken ?? null)
+    if (!runtime.localOnlyMode) runtime.engine.setAccessToken(session?.accessToken ?? null)
     if (session || this.#isLoggingOut) return
     runtime.logger.warn('auth', 'Session lost (refresh rejected)')
-    this.#stopTurns()
     this.pushAuthStateToWeb(null)
-  }
-
-  /** They work with the account that is no longer there. */
-  #stopTurns() {
-    personLeaves()
-    const { engine, prompts, replyPreviews } = this.#getRuntime()
-    prompts.cancelAll()
-    replyPreviews.clear()
-    engine.interruptAll().catch(report('logout-interrupt-all'))
+    if (runtime.localOnlyMode) this.pushAuthLocalOnlyToWeb()
   }
 
   // Working without the cloud
 
-  /** The saved choice, not a start without a network. */
-  #isLocalByChoice(): boolean {
-    const { localOnlyMode, prefs } = this.#getRuntime()
-    return localOnlyMode && prefs.localOnlyMode
-  }
-
   #goLocal({ forGood = false, hydrateJobs = false } = {}) {
     const runtime = this.#getRuntime()
     runtime.localOnlyMode = true
+    this.#isConfirmed = false
     runtime.engine.setAccessToken(null)
     // Before the settings change: a page with an account would choose the cloud again.
-    this.pushAuthLocalOnlyToWeb(forGood || this.#isLocalByChoice())
+    this.pushAuthLocalOnlyToWeb(forGood || isLocalByChoice(runtime))
     const { localOnlyMode, selectedModel } = runtime.prefs
     const needsCloud = !shouldBypassCloudAuthForSubmit(selectedModel)
     if (needsCloud) this.#leftModel = selectedModel
@@ -280,16 +283,25 @@ export class AuthCoordinator {
 
   /** Starts what the first prompt will need. */
   #warmUp({ hydrateJobs }: { hydrateJobs: boolean }) {
-    const { engine, localModels, localOnlyMode, logger, prefs } = this.#getRuntime()
+    const { localModels, prefs } = this.#getRuntime()
+    this.#startEngine({ hydrateJobs })
+    if (isSmokeExit() || !isStrictLocalModelSelection(prefs.selectedModel)) return
+    localModels.probeAndPrewarmIfConfigured().catch(report('local-model-prewarm'))
+  }
+
+  #startEngine({ hydrateJobs }: { hydrateJobs: boolean }) {
+    const { engine, localOnlyMode, logger } = this.#getRuntime()
     const start = localOnlyMode ? 'Local-only warm start' : 'Warm start'
     engine
       .start()
       .then(() => (hydrateJobs ? engine.hydrateJobsForConversation() : undefined))
       .catch((error: Error) => logger.warn('engine', `${start} failed: ${error.message}`))
-    if (isSmokeExit() || !isStrictLocalModelSelection(prefs.selectedModel)) return
-    localModels.probeAndPrewarmIfConfigured().catch(report('local-model-prewarm'))
   }
 }
+
+/** The saved choice, not a start without a network. */
+export const isLocalByChoice = ({ localOnlyMode, prefs }: Pick<DesktopRuntime, 'localOnlyMode' | 'prefs'>): boolean =>
+  localOnlyMode && prefs.localOnlyMode
 
 const comesWithin = (limit: number, answer: Promise<unknown>): Promise<boolean> =>
   Promise.race([answer.then(() => true), wait(limit, false, { ref: false })])

@@ -4,7 +4,8 @@ import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { runInThread } from '../../base/thread.ts'
 import { invokeFamily } from '../../host/ipc/invoke-family.ts'
 import { conversationArchive, readArchivedTranscript } from '../../memory/transcripts/conversation-archive.ts'
-import { ConversationSearchIndex } from '../../memory/transcripts/conversation-search-index.ts'
+import { withSearchIndex } from '../../memory/transcripts/with-search-index.ts'
+import { bringBack } from '../bring-back.ts'
 import type { DesktopRuntime } from '../desktop-runtime.ts'
 import { conversationMessages } from './conversation-messages.ts'
 
@@ -12,23 +13,23 @@ const inThread = runInThread<typeof import('../../memory/transcripts/past-conver
   new URL('../../memory/transcripts/past-conversations.ts', import.meta.url),
 )
 
-type Host = Pick<DesktopRuntime, 'engine' | 'prompts' | 'typedCommands' | 'transcriptKey' | 'authManager'>
+type Host = Pick<DesktopRuntime, 'engine' | 'prompts' | 'typedCommands' | 'transcriptKey' | 'whoIsHere'>
 
 /**
  * The conversations that this computer keeps. They are there without an account, but for those that began in one: whoever
  * signs out leaves nothing of them to the next person.
  */
 export const conversationInvokes = invokeFamily<ConversationCalls, Host>({
-  async ideListLocalConversations({ authManager, engine }, params) {
+  async ideListLocalConversations({ engine, whoIsHere }, params) {
     await engine.allListed().catch(report('list-all'))
-    using index = new ConversationSearchIndex()
-    const page = index.listLocalConversations(authManager.currentSession?.accountId, { after: placeOf(params.after) })
-    return { ...page, hasMore: page.hasMore || index.lacksOlder }
+    return withSearchIndex(undefined, (index) => {
+      const page = index.listLocalConversations(whoIsHere(), { after: placeOf(params.after) })
+      return { ...page, hasMore: page.hasMore || index.lacksOlder }
+    })
   },
-  async ideSearchLocalConversations({ authManager }, { query }) {
+  async ideSearchLocalConversations({ whoIsHere }, { query }) {
     await conversationArchive.makeSearchable().catch(report('make-searchable'))
-    const { accountId } = authManager.currentSession ?? {}
-    return { conversations: await inThread('findLocalConversations', [textOf(query) ?? '', accountId]) }
+    return { conversations: await inThread('findLocalConversations', [textOf(query) ?? '', whoIsHere()]) }
   },
   async ideLoadLocalConversation({ engine, transcriptKey }, params) {
     const id = trimmedTextOf(params.id)
@@ -53,16 +54,16 @@ export const conversationInvokes = invokeFamily<ConversationCalls, Host>({
     if (!id) return noId
     if (params.archived === true) await stopWork(host, id)
     await conversationArchive.settled() // the index has one writer at a time, for which this process would stand still
-    using index = new ConversationSearchIndex()
-    index.choose(id, {
+    const choice = {
       title: textOf(params.title),
       pinned: booleanOf(params.pinned),
       archived: booleanOf(params.archived),
-    })
+    }
+    withSearchIndex(undefined, (index) => index.choose(id, choice))
     return { ok: true }
   },
-  async ideSyncCloudConversations({ authManager, engine }, params) {
-    const isSignedIn = () => authManager.currentSession?.accountId === textOf(params.accountId)
+  async ideSyncCloudConversations({ engine, whoIsHere }, params) {
+    const isSignedIn = () => whoIsHere() === textOf(params.accountId)
     const listed = recordOf(params.listed)
     if (isSignedIn() && listed)
       await engine.forgetCloudConversations({
@@ -102,14 +103,6 @@ async function stopWork({ engine, prompts, typedCommands }: Host, conversationId
   prompts.cancel(conversationId)
   typedCommands.interrupt(conversationId)
   await engine.interrupt(conversationId)
-}
-
-/** Whoever opens an archived conversation has it in the list again. */
-async function bringBack(id: string): Promise<void> {
-  using index = new ConversationSearchIndex()
-  if (!index.isArchived(id)) return
-  await conversationArchive.settled()
-  index.choose(id, { archived: false })
 }
 
 const report = (context: string) => (error: unknown) => {

@@ -31,7 +31,7 @@ test('an agent goes on only after a clear yes', async () => {
 })
 
 test('a conversation of this computer can be found, named, opened and put away', async () => {
-  const { page, runtime, say } = await startTestRuntime({ answers: [['Hello.']] })
+  const { page, runtime, say } = await startTestRuntime({ answers: [['Hello.'], ['Here.']] })
   const invoke = invoker(runtime)
   const listed = async () => (await invoke('ideListLocalConversations')).conversations
   say({ method: 'submit', conversationId: 'c1', text: 'Plant a tree.' })
@@ -61,6 +61,11 @@ test('a conversation of this computer can be found, named, opened and put away',
   ]
   expect(messages).toMatchObject(said)
   await vi.waitFor(async () => expect(await listed()).toMatchObject([{ id: 'c1' }]))
+
+  await invoke('ideUpdateLocalConversation', { id: 'c1', archived: true })
+  say({ method: 'submit', conversationId: 'c1', text: 'And another one.' })
+  await vi.waitFor(async () => expect(await listed()).toMatchObject([{ id: 'c1' }]))
+  await page.hears({ kind: 'reply', text: 'Here.' })
 })
 
 test('an archived conversation works no more, and its command was stopped, not wrong', async () => {

@@ -1,5 +1,6 @@
 import type { SessionCalls } from '#shared/ipc/calls/sessions.ts'
 import { textOf, trimmedTextOf } from '#shared/json/fields.ts'
+import { count } from '#shared/json/readers.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { desktopShell } from '../../base/shell.ts'
 import { invokeFamily } from '../../host/ipc/invoke-family.ts'
@@ -8,8 +9,12 @@ import type { DesktopRuntime } from '../desktop-runtime.ts'
 /** What a person does with the session that the window shows, and with the tool servers of all sessions. */
 export const sessionInvokes = invokeFamily<SessionCalls, DesktopRuntime>({
   ideCompactSession: ({ engine }, { conversationId }) => engine.compactSession(trimmedTextOf(conversationId)),
-  ideForkSession: ({ engine }, { conversationId, originalId }) =>
-    engine.forkSession({ conversationId: trimmedTextOf(conversationId), originalId: trimmedTextOf(originalId) }),
+  ideForkSession: ({ engine }, { conversationId, originalId, promptsBelow }) =>
+    engine.forkSession({
+      conversationId: trimmedTextOf(conversationId),
+      originalId: trimmedTextOf(originalId),
+      promptsBelow: count(promptsBelow),
+    }),
   async ideRevertSession({ engine, windowBus }, { conversationId, files }) {
     const result = await engine.revertLastTurn(files !== false, trimmedTextOf(conversationId))
     if (result.ok) windowBus.refreshGitStatusAndPush({ fresh: true }).catch(report('revert-refresh-git'))

@@ -21,7 +21,7 @@ export function readWorkspaceState(runtime: DesktopRuntime): Promise<IdeInvokeRe
 }
 
 async function read(runtime: DesktopRuntime): Promise<IdeInvokeResult> {
-  const { engine, features, openRequests, updater, windowBus } = runtime
+  const { chatStates, engine, features, openRequests, updater, windowBus } = runtime
   const [git, branches, providers, shares] = await Promise.all([
     part('git', soon(windowBus.refreshGitStatusAndPush()), { isGitRepo: false, files: [] }),
     part('branches', soon(listGitBranchesAndWorktrees(runtime.activeCwd)), { branches: [], worktrees: [] }),
@@ -43,6 +43,7 @@ async function read(runtime: DesktopRuntime): Promise<IdeInvokeResult> {
     branches: branches.branches,
     pendingPermissions: permissions,
     pendingQuestions: questions,
+    chatStates: chatStates.current,
     diagnostics: engine.getDiagnostics(),
     updater: updater.currentUpdateState(),
     version,

@@ -1,5 +1,6 @@
 import { messageOf } from '#shared/text/message-of.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
+import { personal, untilLeft } from '../../base/person.ts'
 import type { SendPromptOptions, UnansweredPrompt } from '../../engine/turns/prompt.ts'
 import type { DesktopRuntime } from '../desktop-runtime.ts'
 import { type ReadPdf, readDocuments } from './read-documents.ts'
@@ -14,6 +15,8 @@ interface WaitingPrompt {
   isSending: boolean
   /** The person has stopped it before. */
   isDropped: boolean
+  /** Whoever has said it. When they are back, the engine has it in its chat, unanswered. */
+  readonly left: AbortSignal
 }
 
 /**
@@ -24,7 +27,7 @@ export class PromptIntake {
   readonly #getRuntime: () => DesktopRuntime
   readonly #readPdf: ReadPdf
   /** The first one of each conversation is at work. */
-  readonly #queues = new Map<string, WaitingPrompt[]>()
+  readonly #queues = personal(() => new Map<string, WaitingPrompt[]>())
   readonly #held = new Map<string, Promise<void>>()
 
   constructor(getRuntime: () => DesktopRuntime, readPdf: ReadPdf) {
@@ -44,8 +47,9 @@ export class PromptIntake {
       }),
       isSending: false,
       isDropped: false,
+      left: untilLeft(),
     }
-    const queue = this.#queues.get(prompt.conversationId)
+    const queue = this.#queues().get(prompt.conversationId)
     if (queue) queue.push(waiting)
     else void this.#work(prompt.conversationId, [waiting])
   }
@@ -65,10 +69,6 @@ export class PromptIntake {
     this.#drop(this.#conversationOf(conversationId))
   }
 
-  cancelAll(): void {
-    for (const conversationId of this.#queues.keys()) this.#drop(conversationId)
-  }
-
   /** A prompt that the last run of the program has stored and didn't come to send. */
   readLeftPrompt = async (stored: string): Promise<UnansweredPrompt> => {
     const prompt = JSON.parse(stored) as Prompt
@@ -81,16 +81,20 @@ export class PromptIntake {
 
   async #accept(prompt: Prompt): Promise<string | null> {
     const { engine, windowBus } = this.#getRuntime()
+    const left = untilLeft()
     try {
       return await engine.acceptPrompt(prompt)
     } catch (error) {
-      windowBus.pushEventToWeb({ kind: 'error', message: messageOf(error), ...ofConversation(prompt) })
+      if (!left.aborted)
+        windowBus.pushEventToWeb({ kind: 'error', message: messageOf(error), ...ofConversation(prompt) })
       return null
     }
   }
 
   #drop(conversationId: string) {
-    const waiting = this.#queues.get(conversationId)?.filter(({ isDropped }) => !isDropped)
+    const waiting = this.#queues()
+      .get(conversationId)
+      ?.filter(({ isDropped }) => !isDropped)
     const last = waiting?.at(-1)
     if (!last) return
     const { engine } = this.#getRuntime()
@@ -105,7 +109,8 @@ export class PromptIntake {
   }
 
   async #work(conversationId: string, queue: WaitingPrompt[]) {
-    this.#queues.set(conversationId, queue)
+    const queues = this.#queues()
+    queues.set(conversationId, queue)
     for (const waiting of queue) {
       try {
         const accepted = await waiting.accepted
@@ -114,12 +119,13 @@ export class PromptIntake {
         logNonFatalError('desktop/prompts', error, 'send-prompt') // the next start finds it
       }
     }
-    this.#queues.delete(conversationId)
+    queues.delete(conversationId)
   }
 
   async #send(waiting: WaitingPrompt, accepted: string) {
-    const { prompt } = waiting
+    const { left, prompt } = waiting
     const { conversationId } = prompt
+    if (left.aborted) return
     const { engine } = this.#getRuntime()
     const { text: written, attachments } = await readDocuments(prompt, this.#readPdf)
     const text = await readReferencedChats(this.#getRuntime(), written, conversationId).catch((error) => {
@@ -127,6 +133,7 @@ export class PromptIntake {
       return written
     })
     await this.#held.get(conversationId)
+    if (left.aborted) return
     if (waiting.isDropped) return engine.keepPrompt({ ...prompt, text, attachments, accepted })
     waiting.isSending = true
     await this.#hand({ ...prompt, said: prompt.text, text, attachments, accepted })
@@ -135,9 +142,12 @@ export class PromptIntake {
 
   async #hand({ steers, text, ...prompt }: Prompt & UnansweredPrompt & Pick<SendPromptOptions, 'said'>) {
     const { engine, windowBus } = this.#getRuntime()
+    const left = untilLeft()
     try {
       await (steers ? engine.steer(text, prompt) : engine.sendPrompt(text, prompt))
+      if (isRefusal(prompt.said)) await this.#refuse(prompt.conversationId)
     } catch (error) {
+      if (left.aborted) return
       const message = messageOf(error)
       const conversation = ofConversation(prompt)
       // The turn that it was said into goes on without it. When that has ended, pages wait for this one's end.
@@ -146,7 +156,19 @@ export class PromptIntake {
       else engine.emitEngineEvent({ kind: 'ended', ending: 'error', text: message, ...ofTurn(prompt) })
     }
   }
+
+  /** The card waits for the same person. So the agent reads the refusal and the words in one request. */
+  async #refuse(conversationId: string) {
+    const { engine, openRequests } = this.#getRuntime()
+    const { permissions, questions } = openRequests.list()
+    const [asked, ...others] = [...permissions, ...questions].filter((asked) => asked.conversationId === conversationId)
+    if (!asked || others.length > 0 || !permissions.some(({ id }) => id === asked.id)) return
+    if (await engine.replyPermission(asked.id, 'reject', asked.sessionId)) openRequests.resolve(asked.id, 'reject')
+  }
 }
+
+/** "No", perhaps with more words behind a comma, a full stop or a dash. "No problem" is none. */
+const isRefusal = (said = '') => /^no\s*($|[,.–—]|-+(\s|$))/i.test(said.trim())
 
 const ofConversation = ({ conversationId }: { readonly conversationId: string }) =>
   conversationId ? { conversationId } : {}

@@ -1,6 +1,9 @@
 import type { AgentMessage } from '#shared/ipc/events.ts'
 import { textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { shouldBypassCloudAuthForSubmit } from '#shared/models/model-selection.ts'
+import { logNonFatalError } from '#shared/text/non-fatal.ts'
+import { untilLeft } from '../../base/person.ts'
+import { bringBack } from '../bring-back.ts'
 import type { DesktopRuntime } from '../desktop-runtime.ts'
 import { type Prompt, readPrompt } from './read-prompt.ts'
 
@@ -35,17 +38,20 @@ function takePrompt(runtime: DesktopRuntime, message: AgentMessage, acknowledge:
   const hasAttachments = Boolean(prompt && (prompt.images.length > 0 || prompt.files.length > 0))
   if (!prompt) acknowledge(false)
   else if (!hasAttachments && runtime.typedCommands.isCommand(typed)) acknowledge(runCommand(runtime, message, typed))
-  else
+  else {
+    const left = untilLeft()
     runtime.prompts.send(prompt, (isKept) => {
       acknowledge(isKept)
-      if (isKept) tellOfPrompt(runtime, prompt)
+      if (isKept && !left.aborted) tellOfPrompt(runtime, prompt)
     })
+  }
 }
 
 function tellOfPrompt({ fastPath, replyPreviews, tavikControl }: DesktopRuntime, prompt: Prompt): void {
   if (prompt.escalateFastPathRuleId) fastPath.router.recordExplicitEscalation(prompt.escalateFastPathRuleId)
   tavikControl.recordUiSubmission(prompt)
   replyPreviews.forget(prompt.conversationId)
+  bringBack(prompt.conversationId).catch((error) => logNonFatalError('desktop/prompts', error, 'bring-back'))
 }
 
 /** Whether it runs. Those who follow the chat see it as any other prompt. */

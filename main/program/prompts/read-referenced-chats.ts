@@ -2,11 +2,11 @@ import type { EngineSessionMessage } from '#platform/engine/index.ts'
 import { chatReferences, typedPrompt } from '#shared/text/prompt-context.ts'
 import { truncateMiddle } from '../../harness/core/truncate-middle.ts'
 import { readArchivedTranscript } from '../../memory/transcripts/conversation-archive.ts'
-import { ConversationSearchIndex } from '../../memory/transcripts/conversation-search-index.ts'
+import { withSearchIndex } from '../../memory/transcripts/with-search-index.ts'
 import type { DesktopRuntime } from '../desktop-runtime.ts'
 import { conversationMessages } from '../invokes/conversation-messages.ts'
 
-type Host = Pick<DesktopRuntime, 'engine' | 'transcriptKey' | 'authManager'>
+type Host = Pick<DesktopRuntime, 'engine' | 'transcriptKey' | 'whoIsHere'>
 
 /** In characters. A small window has to bear several. */
 const longestChat = 4000
@@ -29,9 +29,8 @@ export async function readReferencedChats(host: Host, text: string, conversation
 }
 
 /** Without an id, as older prompts are when they are sent again, the newest chat of that title. */
-function findChat({ authManager }: Host, besides: string, title: string, wanted?: string): string | undefined {
-  using index = new ConversationSearchIndex()
-  const { conversations } = index.listLocalConversations(authManager.currentSession?.accountId)
+function findChat({ whoIsHere }: Host, besides: string, title: string, wanted?: string): string | undefined {
+  const { conversations } = withSearchIndex(undefined, (index) => index.listLocalConversations(whoIsHere()))
   const isMeant = (chat: { id: string; title: string }) => (wanted ? chat.id === wanted : chat.title.trim() === title)
   return conversations.find((chat) => chat.id !== besides && isMeant(chat))?.id
 }

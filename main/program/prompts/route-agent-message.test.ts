@@ -1,7 +1,8 @@
 import { mkdirSync } from 'node:fs'
 import path from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { chatReference } from '#shared/text/prompt-context.ts'
+import { personLeaves } from '../../base/person.ts'
 import { conversationArchive } from '../../memory/transcripts/conversation-archive.ts'
 import { startTestRuntime } from '../runtime.fixture.ts'
 import { readPrompt } from './read-prompt.ts'
@@ -41,6 +42,38 @@ test('Stop also stops a prompt that the engine does not have yet, which stays in
   expect(model.requests).toHaveLength(1)
   const said = model.requests[0]!.body.messages.filter(({ role }) => role === 'user')
   expect(said.map(({ content }) => content)).toEqual([expect.stringMatching(/^Read this\./), 'Plant a tree.'])
+})
+
+test('a prompt whose person leaves is answered for nobody, and stands in its conversation', async () => {
+  const reading = Promise.withResolvers<typeof planText>()
+  const { model, page, runtime, say } = await startTestRuntime({ readPdf: () => reading.promise })
+  say({ method: 'submit', id: 'a', conversationId: 'c1', text: 'Read this.', fileAttachments: [pdf] })
+  await page.hears({ id: 'a', accepted: true })
+  personLeaves()
+  reading.resolve(planText)
+  await runtime.engine.start()
+  const { messages = [] } = (await runtime.engine.readConversation('c1')) ?? {}
+  expect(messages[0]).toMatchObject({ type: 'user', text: expect.stringMatching(/^Read this\.[\s\S]*Plant trees\./) })
+  expect([model.requests, runtime.engine.isTurnActive()]).toEqual([[], false])
+})
+
+test('a typed "no" refuses what the agent wants to do, and reaches it with the refusal', async () => {
+  const command = { call: 'shell', input: { command: 'mkdir old' } }
+  const { model, page, runtime, say } = await startTestRuntime({ answers: [[command], [command], ['All right.']] })
+  runtime.applyPrefs({ interactiveApprovals: true })
+  say({ method: 'submit', conversationId: 'c1', text: 'Tidy up.' })
+  const isAsked = () => vi.waitFor(() => expect(runtime.openRequests.list().permissions).toHaveLength(1))
+  await isAsked()
+  say({ method: 'steer', id: 'a', conversationId: 'c1', text: 'No problem' })
+  await page.hears({ id: 'a', accepted: true })
+  say({ method: 'steer', id: 'b', conversationId: 'c1', text: 'No, only look' })
+  await model.request(2)
+  const { messages } = model.requests[1]!.body
+  expect(messages.slice(-3).map(({ role }) => role)).toEqual(['tool', 'user', 'user'])
+  expect(messages.at(-1).content).toBe('No, only look')
+  await isAsked()
+  say({ method: 'steer', conversationId: 'c1', text: 'no' })
+  await page.hears({ kind: 'ended', ending: 'finished' })
 })
 
 test('a text that comes with a document is no command, and whoever follows the chat sees both', async () => {

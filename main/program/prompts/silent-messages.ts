@@ -39,6 +39,7 @@ export const silentMessages: Readonly<Record<string, Handler>> = {
   setConversation: forUsers((runtime, message) => {
     const { engine } = runtime
     const conversationId = textOf(message.conversationId) ?? ''
+    runtime.chatStates.lookAt(conversationId.trim())
     // Mostly the person comes back from another program.
     if (message.isBack === true && conversationId.trim() === engine.getActiveConversationId()) return
     const knownChildIds = listOf(message.knownChildIds, trimmedTextOf)

@@ -1,14 +1,25 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { messageOf } from '#shared/text/message-of.ts'
+import { personal, untilLeft } from '../../base/person.ts'
 import type { DesktopRuntime } from '../desktop-runtime.ts'
 
 /** A page takes an end that it hears before the prompt's acknowledgement for that of the turn before. */
 const acknowledgedMs = 150
 
+type Ending = 'finished' | 'interrupted' | 'error'
+
 /** Runs what a person types as a prompt and a feature answers by itself, as `/infer list`. */
 export class TypedCommands {
   readonly #getRuntime: () => DesktopRuntime
-  readonly #running = new Map<AbortController, string>()
+  readonly #running = personal(
+    () => new Map<AbortController, string>(),
+    (running) => {
+      for (const [control, conversationId] of running) {
+        control.abort()
+        this.#end(conversationId, 'interrupted')
+      }
+    },
+  )
 
   constructor(getRuntime: () => DesktopRuntime) {
     this.#getRuntime = getRuntime
@@ -24,29 +35,34 @@ export class TypedCommands {
     const command = this.#find(text)
     if (!command) return false
     const conversationId = conversation || engine.getActiveConversationId()
-    const isTaken = [...this.#running.values()].includes(conversationId)
+    const running = this.#running()
+    const isTaken = [...running.values()].includes(conversationId)
     if (isTaken || engine.isTurnActive(conversationId || undefined)) {
       const message = 'Commands have to wait until the agent has finished.'
       windowBus.pushEventToWeb({ kind: 'error', message, ...(conversationId && { conversationId }) })
       return false
     }
     const control = new AbortController()
-    this.#running.set(control, conversationId)
+    running.set(control, conversationId)
     const { signal } = control
+    const left = untilLeft()
+    const end = (ending: Ending, text: string) => {
+      if (!left.aborted) this.#end(conversationId, signal.aborted ? 'interrupted' : ending, text)
+    }
     const heard = wait(acknowledgedMs)
     Promise.try(() => command({ text: text.trim(), conversationId, signal }))
       .finally(() => heard)
       .then(
-        (reply) => reply !== undefined && this.#end(conversationId, signal.aborted ? 'interrupted' : 'finished', reply),
-        (error) => this.#end(conversationId, signal.aborted ? 'interrupted' : 'error', messageOf(error)),
+        (reply) => reply !== undefined && end('finished', reply),
+        (error) => end('error', messageOf(error)),
       )
-      .finally(() => this.#running.delete(control))
+      .finally(() => running.delete(control))
     return true
   }
 
   /** Without an id those of all conversations. */
   interrupt(conversationId?: string): void {
-    for (const [control, owner] of this.#running) {
+    for (const [control, owner] of this.#running()) {
       if (conversationId === undefined || owner === conversationId) control.abort()
     }
   }
@@ -57,7 +73,7 @@ export class TypedCommands {
     return Object.hasOwn(commands, name) ? commands[name] : undefined
   }
 
-  #end(conversation: string, ending: 'finished' | 'interrupted' | 'error', text: string): void {
+  #end(conversation: string, ending: Ending, text = ''): void {
     const { engine } = this.#getRuntime()
     const conversationId = conversation || undefined
     if (ending === 'finished') engine.emitEngineEvent({ kind: 'reply', text, conversationId })

@@ -1,5 +1,8 @@
+import { DesktopIpcChannels } from '#shared/ipc/channels.ts'
+import type { AgentWorkerEvent } from '#shared/ipc/events.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { isSmokeExit } from '../../base/env/smoke-env.ts'
+import { untilLeft } from '../../base/person.ts'
 import { desktopShell } from '../../base/shell.ts'
 import type { EndedEvent, EngineHostEvent } from '../../host/ipc/host-event.ts'
 import { showDesktopNotification } from '../../host/windows/notification.ts'
@@ -12,64 +15,72 @@ const engineRequest = /^(per|frm)_/
 export function createEngineEventBridge(getRuntime: () => DesktopRuntime): (event: EngineHostEvent) => void {
   return (event) => {
     const runtime = getRuntime()
-    const { features, logger, openRequests, replyPreviews, windowBus } = runtime
-    features.tell('onEngineEvent', event)
-    switch (event.kind) {
-      case 'ready':
-        logger.info('engine', 'The engine is ready')
-        return
-      case 'turn_started':
-      case 'steered':
-        replyPreviews.forget(event.conversationId)
-        break
-      case 'session_wakeups_sync': {
-        const last = event.wakeups.at(-1)
-        if (event.notify && last) notify(runtime, 'Finished', last.text || last.errorText || 'Subagent update ready.')
-        break
-      }
-      case 'answer_started':
-        replyPreviews.beginAnswer(event.conversationId, event.again)
-        break
-      case 'reply':
-        replyPreviews.add(event.conversationId, event.text)
-        break
-      case 'permission_asked': {
-        const { kind: _, ...request } = event
-        openRequests.add({ kind: 'permission', request })
-        callPerson(runtime, 'Approval needed', request.message || `${request.action}: ${request.resources.join(', ')}`)
-        logger.info('permission', `Asked ${request.action} (${request.id})`)
-        return
-      }
-      case 'permission_replied':
-        openRequests.resolve(event.id, event.reply)
-        logger.info('permission', `Replied ${event.reply} (${event.id})`)
-        return
-      case 'question_asked': {
-        const { kind: _, ...request } = event
-        openRequests.add({ kind: 'question', request })
-        callPerson(runtime, 'Question waiting', request.title || 'Waiting for your answer.')
-        break
-      }
-      case 'question_resolved':
-        openRequests.resolve(event.id, event.status)
-        return
-      case 'usage': {
-        const { kind: _, ...usage } = event
-        windowBus.pushIdeEventToWeb({ kind: 'usage', usage })
-        return
-      }
-      case 'auth_lost':
-        logger.warn('auth', `Engine reported unrecoverable auth failure (${event.status}: ${event.reason})`)
-        checkAccount(runtime, 'auth-required-verify')
-        return
-      case 'ended':
-        closeTurn(runtime, event)
-    }
-    windowBus.pushEventToWeb(event)
+    runtime.features.tell('onEngineEvent', event)
+    passOn(runtime, event)
+    runtime.chatStates.follow(event)
   }
 }
 
-function closeTurn(runtime: DesktopRuntime, { conversationId, ending }: EndedEvent): void {
+function passOn(runtime: DesktopRuntime, event: EngineHostEvent): void {
+  const { logger, openRequests, replyPreviews, windowBus } = runtime
+  switch (event.kind) {
+    case 'ready':
+      logger.info('engine', 'The engine is ready')
+      return
+    case 'turn_started':
+    case 'steered':
+      replyPreviews.forget(event.conversationId)
+      break
+    case 'session_wakeups_sync': {
+      const last = event.wakeups.at(-1)
+      const news = last?.text || last?.errorText || 'Subagent update ready.'
+      if (event.notify && last) notify(runtime, event, 'Finished', news)
+      break
+    }
+    case 'answer_started':
+      replyPreviews.beginAnswer(event.conversationId, event.again)
+      break
+    case 'reply':
+      replyPreviews.add(event.conversationId, event.text)
+      break
+    case 'permission_asked': {
+      const { kind: _, ...request } = event
+      openRequests.add({ kind: 'permission', request })
+      const wish = request.message || `${request.action}: ${request.resources.join(', ')}`
+      callPerson(runtime, event, 'Approval needed', wish)
+      logger.info('permission', `Asked ${request.action} (${request.id})`)
+      return
+    }
+    case 'permission_replied':
+      openRequests.resolve(event.id, event.reply)
+      logger.info('permission', `Replied ${event.reply} (${event.id})`)
+      return
+    case 'question_asked': {
+      const { kind: _, ...request } = event
+      openRequests.add({ kind: 'question', request })
+      callPerson(runtime, event, 'Question waiting', request.title || 'Waiting for your answer.')
+      break
+    }
+    case 'question_resolved':
+      openRequests.resolve(event.id, event.status)
+      return
+    case 'usage': {
+      const { kind: _, ...usage } = event
+      windowBus.pushIdeEventToWeb({ kind: 'usage', usage })
+      return
+    }
+    case 'auth_lost':
+      logger.warn('auth', `Engine reported unrecoverable auth failure (${event.status}: ${event.reason})`)
+      checkAccount(runtime, 'auth-required-verify')
+      return
+    case 'ended':
+      closeTurn(runtime, event)
+  }
+  windowBus.pushEventToWeb(event)
+}
+
+function closeTurn(runtime: DesktopRuntime, event: EndedEvent): void {
+  const { conversationId, ending } = event
   const { engine, logger, openRequests, replyPreviews, windowBus } = runtime
   const preview = replyPreviews.read(conversationId)
   replyPreviews.forget(conversationId)
@@ -83,22 +94,32 @@ function closeTurn(runtime: DesktopRuntime, { conversationId, ending }: EndedEve
     }
   }
 
-  if (ending === 'finished' || ending === 'length') notify(runtime, 'Finished', preview || 'Turn finished.')
+  if (ending === 'finished' || ending === 'length') notify(runtime, event, 'Finished', preview || 'Turn finished.')
   if (ending === 'auth_required') checkAccount(runtime, 'turn-ended-auth-verify')
   logger.info('engine', `Turn ended (${ending})`)
   windowBus.refreshGitStatusAndPush({ fresh: true }).catch(report('turn-ended-git-refresh'))
   windowBus.pushIdeEventToWeb({ kind: 'diagnostics', diagnostics: engine.getDiagnostics() })
 }
 
-/** An agent waits for an answer. */
-function callPerson(runtime: DesktopRuntime, title: string, body: string): void {
-  const window = runtime.windowBus.primaryWindow()
-  if (!window?.isFocused() && !isSmokeExit()) desktopShell.app.requestAttention()
-  notify(runtime, title, body)
+/** A notification leads to its chat. */
+interface OfChat {
+  readonly conversationId?: string
 }
 
-function notify({ prefs, windowBus }: DesktopRuntime, title: string, body: string): void {
-  showDesktopNotification(windowBus.primaryWindow(), prefs.notificationsEnabled, title, body)
+/** An agent waits for an answer. */
+function callPerson(runtime: DesktopRuntime, chat: OfChat, title: string, body: string): void {
+  const window = runtime.windowBus.primaryWindow()
+  if (!window?.isFocused() && !isSmokeExit()) desktopShell.app.requestAttention()
+  notify(runtime, chat, title, body)
+}
+
+function notify({ prefs, windowBus }: DesktopRuntime, { conversationId }: OfChat, title: string, body: string): void {
+  const window = windowBus.primaryWindow()
+  const left = untilLeft()
+  showDesktopNotification(window, prefs.notificationsEnabled, title, body, () => {
+    const event: AgentWorkerEvent = { kind: 'programmatic_ui_sync', conversationId }
+    if (conversationId && !left.aborted) window?.page.send(DesktopIpcChannels.EVENT, event)
+  })
 }
 
 /** Whether the session has really ended. A cloud that can't say so for the moment has ended nothing. */

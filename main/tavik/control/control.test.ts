@@ -4,6 +4,7 @@ import type { AddressInfo } from 'node:net'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { Answer, ChatModelOptions } from '#test/peers/chat-model.ts'
 import { startTunnelPeer } from '#test/peers/tunnel.ts'
+import { personLeaves } from '../../base/person.ts'
 import { forgetSessionState } from '../../base/session-state.ts'
 import { desktopShell } from '../../base/shell.ts'
 import { canSandbox } from '../../exec/sandbox/host-shell-sandbox.ts'
@@ -147,6 +148,26 @@ test('a turn whose caller has gone ends, and one that has failed is not to be re
   const failed = await ask('Plant a tree.')
   expect([failed.status, failed.headers.get('x-should-retry')]).toEqual([500, 'false'])
   expect(await failed.json()).toMatchObject({ error: { message: expect.stringContaining('No trees.') } })
+})
+
+test('who leaves takes their turns along, and the next person’s programs see none of their chats', async () => {
+  const begun = Promise.withResolvers<void>()
+  const { client, runtime, say } = await startControlled([], ({ body }) => {
+    if (!JSON.stringify(body.messages.at(-1)).includes('forest')) return ['Watered.']
+    begun.resolve()
+    return ['So far', { until: new Promise(() => {}) }]
+  })
+  const turns = ['Plant a forest.', 'And a hedge.'].map((prompt) => client.runTurn({ conversationId: 'hers', prompt }))
+  say({ method: 'submit', conversationId: 'window', text: 'Plant a forest.' })
+  await begun.promise
+  await vi.waitFor(async () => expect(await client.listSessions()).toHaveLength(2))
+  personLeaves()
+  const interrupted = { ok: false, ending: 'interrupted', errorText: 'The person at the computer has left.' }
+  expect(await Promise.all(turns)).toMatchObject([interrupted, interrupted])
+  expect(await client.listSessions()).toEqual([])
+  expect(await client.runTurn({ conversationId: 'his', prompt: 'Water it.' })).toMatchObject({ reply: 'Watered.' })
+  expect((await client.listSessions()).map(({ id }) => id)).toEqual(['his'])
+  await runtime.engine.waitForIdle('his')
 })
 
 test('other programs talk to the agent as to a model, and hear what this one cannot do', async () => {

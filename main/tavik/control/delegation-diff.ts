@@ -23,15 +23,15 @@ export function parseUnifiedDiffHunks(diff: string): ParsedDiff {
       if (/^[-+]/.test(line)) content--
       continue
     }
-    if (line.startsWith('--- ')) before = pathIn(line)
+    if (line.startsWith('--- ')) before = pathIn(line.slice(4))
     if (line.startsWith('+++ ')) {
-      const after = pathIn(line)
+      const after = pathIn(line.slice(4))
       file = after === nothing ? before : after
       changedFiles.add(file)
     }
     // Of a binary file no more is told than its name.
     const binary = /^Binary files (.+) and (.+) differ$/.exec(line)
-    if (binary) changedFiles.add(withoutSide(binary[2] === nothing ? binary[1]! : binary[2]!))
+    if (binary) changedFiles.add(pathIn(binary[2] === nothing ? binary[1]! : binary[2]!))
     const range = parseHunkHeader(line)
     if (!range) continue
     hunks.push({ ...range, file, isNewFile: before === nothing })
@@ -42,9 +42,25 @@ export function parseUnifiedDiffHunks(diff: string): ParsedDiff {
 }
 
 const nothing = '/dev/null'
-const withoutSide = (name: string) => name.replace(/^[ab]\//, '')
-/** Behind a name with blanks stands a tab. */
-const pathIn = (line: string) => withoutSide(line.slice(4).split('\t')[0]!.trim())
+/** A name as a diff has it. Behind one with blanks stands a tab; one with rarer signs stands in quotation marks, as in C. */
+function pathIn(text: string): string {
+  const [, quoted] = /^"(.*)"/.exec(text) ?? []
+  const name = quoted?.replace(escaped, (_, octal, sign) =>
+    octal ? String.fromCharCode(Number.parseInt(octal, 8)) : (signs[sign] ?? sign),
+  )
+  return (name ?? text.split('\t')[0]!).replace(/^[ab]\//, '')
+}
+
+const escaped = /\\(?:([0-7]{3})|(.))/g
+const signs: Readonly<Record<string, string>> = {
+  a: '\x07',
+  b: '\b',
+  t: '\t',
+  n: '\n',
+  v: '\v',
+  f: '\f',
+  r: '\r',
+}
 
 export interface DiffVerdict {
   readonly ok: boolean

@@ -65,6 +65,9 @@ async function startDelegation(script: ClaudeScript) {
 
 const lines = (word: string) => Array.from({ length: 9 }, (_, index) => `${word}${index}\n`).join('')
 
+/** Git writes such a name in quotation marks. */
+const odd = 'say "\\hi"\t\x01.txt'
+
 test('work lands among changes that are not committed, and leaves alone what is staged', async () => {
   const { delegate, git, home, peer, project, read, write } = await startDelegation(async function* ({ options, say }) {
     const change = async (file: string, from: string) => {
@@ -74,11 +77,13 @@ test('work lands among changes that are not committed, and leaves alone what is 
     await change('a.txt', 'a5')
     await change('new.txt', 'rough')
     await change('größe.txt', 'b5')
+    await change(odd, 'rough')
     await rename(path.join(options.cwd, 'größe.txt'), path.join(options.cwd, 'size.txt'))
     yield* say('Mended.')
   })
   await write('a.txt', lines('a').replace('a0', 'mine'))
   await write('new.txt', 'rough\n')
+  await write(odd, 'rough\n')
   await write('staged.txt', 'staged\n')
   await git('add', 'staged.txt')
   const before = (await git('diff', '--cached')).stdout
@@ -95,7 +100,7 @@ test('work lands among changes that are not committed, and leaves alone what is 
     costUsd: 0.25,
     model: 'opus',
     handle: 'sub-01',
-    changedFiles: ['a.txt', 'größe.txt', 'new.txt', 'size.txt'],
+    changedFiles: ['a.txt', 'größe.txt', 'new.txt', odd, 'size.txt'],
   })
   expect(await read('a.txt')).toBe(lines('a').replace('a0', 'mine').replace('a5', 'mended'))
   expect([await read('new.txt'), await read('size.txt')]).toEqual(['mended\n', lines('b').replace('b5', 'mended')])

@@ -10,6 +10,7 @@ import { AGENT_TAVIK_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
 import { redactCloudTunnelInvites } from '#shared/net/cloud-invite.ts'
 import { messageOf } from '#shared/text/message-of.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
+import { personal, untilLeft } from '../../base/person.ts'
 import type { VantrelEngine } from '../../engine/vantrel-engine.ts'
 import type { EngineHostEvent } from '../../host/ipc/host-event.ts'
 import type { Delegations, SessionOptions, Steering } from './operations.ts'
@@ -35,6 +36,8 @@ import type { AgentTavikUiBridge } from './ui-bridge.ts'
 /** The conversation of prompts that belong to none. */
 const unnamedConversation = '__desktop_default__'
 
+const unknownLedger = { epochLedgerXml: null, ledger: null, sessionId: null }
+
 interface TurnNeighbours {
   readonly engine: VantrelEngine
   readonly ui: AgentTavikUiBridge
@@ -48,18 +51,32 @@ type Answer = (result: AgentTavikTurnResult) => void
 /** Follows all turns of Agent Tavik, and has it do turns for programs. */
 export class TavikTurns {
   readonly #current: () => TurnNeighbours
-  readonly #subscribers = new Subscribers()
-  readonly #queue = new TurnQueue()
-  /** Who waits for the end of a conversation's turn. The queue lets no more than one begin. */
-  readonly #waiting = new Map<string, Answer>()
-  readonly book = new SessionBook({
-    sessionOf: (id) => this.#current().engine.resolveSessionIdForConversation(id),
-    selectedModel: () => this.#current().ui.getSelectedModel(),
-    activeFolder: () => this.#current().ui.getActiveCwd(),
-  })
+  readonly #state = personal(() => ({
+    subscribers: new Subscribers(),
+    queue: new TurnQueue(),
+    /** Who waits for the end of a conversation's turn. The queue lets no more than one begin. */
+    waiting: new Map<string, Answer>(),
+    book: new SessionBook({
+      sessionOf: (id) => this.#current().engine.resolveSessionIdForConversation(id),
+      selectedModel: () => this.#current().ui.getSelectedModel(),
+      activeFolder: () => this.#current().ui.getActiveCwd(),
+    }),
+  }))
 
   constructor(current: () => TurnNeighbours) {
     this.#current = current
+  }
+
+  get book(): SessionBook {
+    return this.#state().book
+  }
+
+  get #subscribers(): Subscribers {
+    return this.#state().subscribers
+  }
+
+  get #waiting(): Map<string, Answer> {
+    return this.#state().waiting
   }
 
   close(): void {
@@ -111,6 +128,7 @@ export class TavikTurns {
     const prompt = request.prompt.trim()
     if (!prompt) throw new Error('Agent Tavik prompt must be non-empty.')
     const { cwd, onEvent, signal, timeoutMs = 0 } = request
+    const left = untilLeft()
     const id = request.conversationId?.trim() || newConversationId()
     const record = await this.#openRecord(id, {
       model: request.model?.trim() || AGENT_TAVIK_MODEL_OPTION_ID,
@@ -120,20 +138,22 @@ export class TavikTurns {
     })
     const stopListening = onEvent && this.subscribe(id, onEvent)
     const { promise: result, resolve, reject } = Promise.withResolvers<AgentTavikTurnResult>()
-    const ends = [signal, timeoutMs > 0 ? AbortSignal.timeout(timeoutMs) : undefined]
+    const ends = [left, signal, timeoutMs > 0 ? AbortSignal.timeout(timeoutMs) : undefined]
     const over = AbortSignal.any(ends.filter((end) => end !== undefined))
     const startedAt = performance.now()
     const giveUp = () => {
-      const reason = signal?.aborted
-        ? { ending: 'interrupted', errorText: 'Nobody waits for the answer any more.' }
-        : { ending: 'timed_out', errorText: `Turn timed out after ${timeoutMs}ms` }
+      const reason = left.aborted
+        ? { ending: 'interrupted', errorText: 'The person at the computer has left.' }
+        : signal?.aborted
+          ? { ending: 'interrupted', errorText: 'Nobody waits for the answer any more.' }
+          : { ending: 'timed_out', errorText: `Turn timed out after ${timeoutMs}ms` }
       const durationMs = Math.round(performance.now() - startedAt)
       this.#giveUp(record, resolve, { ...reason, durationMs }).catch(reject)
     }
     over.addEventListener('abort', giveUp)
     if (over.aborted) giveUp()
-    this.#queue
-      .run(id, async () => {
+    this.#state()
+      .queue.run(id, async () => {
         await this.#current().engine.waitForIdle(id)
         if (!over.aborted) await Promise.race([this.#begin(record, { ...request, prompt }, resolve), result])
       })
@@ -166,7 +186,8 @@ export class TavikTurns {
   }
 
   onEngineEvent(event: EngineHostEvent): void {
-    if (event.kind === 'ready') return
+    // What ends with a person who leaves is nothing to the next one.
+    if (event.kind === 'ready' || untilLeft().aborted) return
     const record = this.book.ensure(this.#conversationOf(event), { origin: 'ui' })
     const atMs = Date.now()
     record.updatedAtMs = atMs
@@ -189,8 +210,10 @@ export class TavikTurns {
     id: string,
     { viaApi, ...facts }: { model: string; cwd?: string; title: string; viaApi?: boolean },
   ): Promise<AgentTavikSessionRecord> {
+    const left = untilLeft()
     const isKnown = this.book.has(id) || !viaApi
     const { sessionId } = isKnown ? {} : await this.#current().engine.getAgentTavikSymbolicLedger(id)
+    left.throwIfAborted()
     const record = this.book.ensure(id, { ...facts, origin: 'programmatic' })
     if (!isKnown && !sessionId) record.isOfApi = true
     return record
@@ -293,14 +316,18 @@ export class TavikTurns {
       this.#waiting.delete(record.id)
       record.draft = null
       record.status = 'stopped'
-      await this.interrupt(record.id).catch((error) => logNonFatalError('tavik-control', error, 'stop-late-turn'))
+      if (!untilLeft().aborted) {
+        await this.interrupt(record.id).catch((error) => logNonFatalError('tavik-control', error, 'stop-late-turn'))
+      }
     }
     answer(await this.#resultOf(record, { ok: false, ...reason, reply, thought, activities }))
   }
 
   async #resultOf(record: AgentTavikSessionRecord, end: ReturnType<typeof endTurn>): Promise<AgentTavikTurnResult> {
     const { engine } = this.#current()
-    const { epochLedgerXml, ledger, sessionId } = await engine.getAgentTavikSymbolicLedger(record.id)
+    // What ends with its person asks nothing of the next one's engine.
+    const known = untilLeft().aborted ? unknownLedger : await engine.getAgentTavikSymbolicLedger(record.id)
+    const { epochLedgerXml, ledger, sessionId } = known
     record.sessionId = sessionId ?? record.sessionId
     const fastPath = end.stats?.fastPath
     return {

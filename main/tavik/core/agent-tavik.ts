@@ -1,5 +1,6 @@
 import type { EnginePlugin } from '#platform/engine/index.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
+import { personal } from '../../base/person.ts'
 import { resolveHarnessConfig } from '../../harness/core/harness-config.ts'
 import type { Feature } from '../../host/feature.ts'
 import { resolveSessionsRoot } from '../../memory/terminal-mirrors.ts'
@@ -23,7 +24,7 @@ interface TavikHost {
 
 /** What Agent Tavik keeps of each session, and how it judges calls: for the harness, and for whoever leads it. */
 export class AgentTavik implements Feature<TavikHost> {
-  #history: TaintHistory | undefined
+  readonly #engine = personal((): { history?: TaintHistory } => ({}))
   #database: string | undefined
 
   /** Small models on trial. */
@@ -50,14 +51,15 @@ export class AgentTavik implements Feature<TavikHost> {
 
   /** Shared by all sessions of a conversation. Others may add to it. */
   async taintOf(sessionId: string): Promise<ConversationTaint> {
-    if (!this.#history) throw new Error("The engine hasn't started.")
-    return conversationTaint(sessionId, this.#history)
+    const { history } = this.#engine()
+    if (!history) throw new Error("The engine hasn't started.")
+    return conversationTaint(sessionId, history)
   }
 
   plugins({ paths }: TavikHost): readonly EnginePlugin[] {
     this.#database = paths.database
     const onStart = (engine: TaintHistory) => {
-      this.#history = engine
+      this.#engine().history = engine
     }
     const onFilesReverted = (sessionId: string) =>
       forgetProofs(this.runtimes, resolveSessionsRoot(paths.sessions), sessionId).catch((error) =>

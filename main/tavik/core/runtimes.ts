@@ -149,6 +149,7 @@ function trackerFor({ activeHypotheses, falsifiedDeadEnds }: TavikSymbolicStateL
   for (const { approachSignature, counterexampleSummary, witnessSeq } of falsifiedDeadEnds) {
     tracker.seedFalsifiedDeadEnd(approachSignature, counterexampleSummary, witnessSeq)
   }
+  tracker.allowRetries() // nobody knows what was done since
   return tracker
 }
 

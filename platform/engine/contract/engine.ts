@@ -157,8 +157,12 @@ export interface SessionOperations {
   readonly interrupt: (i: { sessionID: string; resume: false }) => Op<void>
   /** Returns when accepted; wait covers it. */
   readonly compact: (i: { sessionID: string }) => Op<void>
-  /** `metadata` in place of the original's. */
-  readonly fork: (i: { sessionID: string; metadata?: Readonly<Record<string, Json>> }) => Op<SessionInfo>
+  /** `metadata` in place of the original's. With `before` only what stands before this message. */
+  readonly fork: (i: {
+    sessionID: string
+    metadata?: Readonly<Record<string, Json>>
+    before?: string
+  }) => Op<SessionInfo>
   readonly revert: {
     /**
      * Takes back the message and all later ones; with `files` also what they did to files. Whatever comes into the session

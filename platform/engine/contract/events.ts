@@ -43,6 +43,8 @@ export interface EngineEventData {
   'session.answer.cut': InMessage & { reason: 'length' | 'content_filter' }
   /** The model began a call. */
   'session.tool.input.started': OfCall
+  /** A piece of its arguments. */
+  'session.tool.input.delta': OfCall & { delta: string }
   /** Arguments complete, before any hook. */
   'session.tool.called': OfCall & { input: Readonly<Record<string, unknown>> }
   /** From `subagent`: the child's `sessionID`. From `shell`: `output`, the last lines of what it has printed so far. */
@@ -64,6 +66,8 @@ export interface EngineEventData {
     reasons: readonly string[]
     /** What "always" would allow. Nothing: it would be no more than "once", and the user is asked each time. */
     always: readonly string[]
+    /** The call's arguments, when action and resources don't tell what it would do. */
+    input?: Readonly<Record<string, unknown>>
     /** What would change in files. */
     diff?: string
     /** The model's call that waits for the answer. */

@@ -236,6 +236,8 @@ export interface PermissionRequest {
   /** Saved as rules when the answer is "always"; none: asked again. */
   readonly save?: readonly string[]
   readonly metadata?: Readonly<Record<string, unknown>>
+  /** The call's arguments, when action and resources don't tell what it would do. Shown to the user. */
+  readonly input?: Readonly<Record<string, unknown>>
   /** What would change. Asked for only when the user is. */
   readonly diff?: () => string | undefined
 }

@@ -2,6 +2,7 @@ import { Effect, Predicate, Scope, Semaphore } from 'effect'
 import * as McpClient from 'effect/ai/McpClient'
 import type { McpClientError } from 'effect/ai/McpClientError'
 import * as McpProtocol from 'effect/ai/McpProtocol'
+import type { PlatformError } from 'effect/PlatformError'
 import { EngineError, type JsonSchema } from '../contract/common.ts'
 import type { EngineDefinition } from '../contract/engine.ts'
 import type { McpServerConfig } from '../contract/records.ts'
@@ -39,7 +40,7 @@ export const openConnection = Effect.fnUntraced(function* (
   address: ServerAddress,
 ): Effect.fn.Return<McpConnection, EngineError, Scope.Scope> {
   const { app } = address
-  const line = yield* openLine(address).pipe(Effect.mapError(({ message }) => failure(message)))
+  const line = yield* openLine(address).pipe(Effect.mapError((error) => failure(whyNotStarted(error, address))))
   const scope = yield* Effect.scope
   const greetIn = (protocol: Protocol) =>
     Effect.flatMap(line.speaking(protocol), (transport) =>
@@ -89,6 +90,11 @@ export const openConnection = Effect.fnUntraced(function* (
     lost: line.lost,
   }
 })
+
+const whyNotStarted = (error: McpClientError | PlatformError, { config }: ServerAddress): string =>
+  config.type === 'local' && error.reason._tag === 'NotFound'
+    ? `There is no program "${config.command[0]}".`
+    : error.message
 
 /** Errors of the network say what happened only at the bottom. */
 function firstCause(error: Error): string {

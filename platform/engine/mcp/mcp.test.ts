@@ -2,9 +2,10 @@ import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 import { Effect } from 'effect'
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { startMcpPeer } from '#test/peers/mcp-server.ts'
 import type { PluginHandle } from '../contract/plugin.ts'
 import type { McpServerConfig } from '../contract/records.ts'
@@ -49,7 +50,8 @@ test.each(['2026-07-28', '2025-11-25', '2025-06-18', '2024-11-05'])(
     expect(await statuses()).toEqual({ near: 'connected', far: 'connected' })
     await engine.prompt('Go')
     for (const number of [1, 2]) {
-      const { sessionID, id } = await engine.event('permission.asked', number)
+      const { sessionID, id, input } = await engine.event('permission.asked', number)
+      expect(input).toEqual({ text: number === 1 ? 'Hi' : 'Hello' })
       await runPromise(engine.engine.permission.reply({ sessionID, requestID: id, decision: 'once' }))
     }
     await engine.wait()
@@ -154,7 +156,9 @@ test('a server that has forgotten its clients may also answer with 400', async (
   await peer.close()
 })
 
-test('a server that hangs holds nothing up; one that fails or ends says why', async () => {
+test('a server that hangs holds nothing up; one that fails or ends says why, and comes back if it has worked', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  onTestFinished(() => void vi.useRealTimers())
   const hanging = 'process.on("SIGTERM", () => {}); setInterval(() => {}, 1000)'
   engine = await startTestEngine({
     config: {
@@ -172,6 +176,10 @@ test('a server that hangs holds nothing up; one that fails or ends says why', as
       ['It left.'],
       [{ call: 'leaving_echo', input: {} }],
       ['Gone.'],
+      [{ call: 'leaving_leave', input: {} }],
+      ['It left.'],
+      [{ call: 'leaving_echo', input: { text: 'Here' } }],
+      ['Good.'],
     ],
     plugin: allowAll,
   })
@@ -179,7 +187,7 @@ test('a server that hangs holds nothing up; one that fails or ends says why', as
   await expect.poll(statuses).toEqual({
     hanging: 'connecting',
     broken: { type: 'failed', error: expect.stringContaining('No key was given.') },
-    missing: { type: 'failed', error: expect.stringContaining('no-such-program') },
+    missing: { type: 'failed', error: 'There is no program "no-such-program".' },
     off: 'disabled',
     leaving: 'connected',
   })
@@ -188,4 +196,12 @@ test('a server that hangs holds nothing up; one that fails or ends says why', as
   await expect.poll(statuses).toMatchObject({ leaving: { type: 'failed', error: 'The server has ended.' } })
   await engine.ask('Is it there?')
   expect(engine.model.requests[4]!.body.messages.at(-1).content).toBe('Unknown tool "leaving_echo".')
+
+  await runPromise(engine.engine.mcp.connect({ name: 'leaving' }))
+  vi.setSystemTime(Date.now() + 10_000)
+  await engine.ask('Let it leave')
+  await wait(200) // until its end is noticed
+  await expect.poll(statuses).toMatchObject({ leaving: 'connected' })
+  await engine.ask('Is it there?')
+  expect(engine.model.requests[8]!.body.messages.at(-1).content).toBe('Here')
 })

@@ -9,6 +9,8 @@ import { makeConnections, type OpenConnection } from './connections.ts'
 import { toolOfServer } from './tools.ts'
 
 const connectLimitMs = 30_000
+/** A connection that has held for so long is made anew when it is lost. A broken server would be started for ever. */
+const provenAfterMs = 10_000
 
 type Needs = Pick<EngineParts, 'config' | 'environment' | 'paths' | 'permission' | 'tools'> &
   Pick<EngineDefinition, 'app'>
@@ -43,7 +45,7 @@ export const makeMcpServers = Effect.fnUntraced(function* ({
     return toolsChange ? Effect.ignore(tools.reload()) : Effect.void
   }
 
-  const connect = (server: Server) =>
+  const connect = (server: Server): Effect.Effect<void, EngineError> =>
     Effect.suspend(() => {
       if (server.connected) return Deferred.await(server.connected)
       const connected = Deferred.makeUnsafe<void, EngineError>()
@@ -56,9 +58,13 @@ export const makeMcpServers = Effect.fnUntraced(function* ({
       })
     })
 
+  const connectBeside = (server: Server) =>
+    Effect.asVoid(Effect.forkIn(Effect.ignore(connect(server)), scope, { startImmediately: true }))
+
   /** Keeps the connection for as long as it lasts. */
-  const hold = (server: Server, connected: Deferred.Deferred<void, EngineError>) =>
-    Effect.gen(function* () {
+  const hold = (server: Server, connected: Deferred.Deferred<void, EngineError>) => {
+    let connectedAt = Infinity
+    return Effect.gen(function* () {
       yield* change(server, 'connecting')
       // Never the folder that a person works in: a server started by `npx` would be the one that lies there.
       const folder = paths.config
@@ -68,16 +74,22 @@ export const makeMcpServers = Effect.fnUntraced(function* ({
         Effect.timeoutOrElse({ duration: connectLimitMs, orElse: () => unavailable('The server does not answer.') }),
       )
       yield* change(server, 'connected', connection)
+      connectedAt = Date.now()
       yield* Deferred.succeed(connected, undefined)
       return yield* unavailable(yield* connection.lost)
     }).pipe(
       // Told before the connection is closed: a server that hangs takes its time to end.
-      Effect.catch((error) => {
-        server.connected = undefined
-        return Effect.andThen(change(server, { type: 'failed', error: error.message }), Deferred.fail(connected, error))
-      }),
+      Effect.catch(
+        Effect.fnUntraced(function* (error) {
+          server.connected = undefined
+          yield* change(server, { type: 'failed', error: error.message })
+          yield* Deferred.fail(connected, error)
+          if (Date.now() - connectedAt >= provenAfterMs) yield* connectBeside(server)
+        }),
+      ),
       Effect.scoped,
     )
+  }
 
   const disconnect = Effect.fnUntraced(function* (server: Server) {
     yield* FiberMap.remove(held, server.name)
@@ -97,7 +109,7 @@ export const makeMcpServers = Effect.fnUntraced(function* ({
     const server: Server = { name, config, status: 'disabled' }
     servers.set(name, server)
     if (config.enabled === false) return Effect.void
-    return Effect.asVoid(Effect.forkIn(Effect.ignore(connect(server)), scope, { startImmediately: true }))
+    return connectBeside(server)
   }
   for (const [name, server] of Object.entries(config.mcp ?? {})) yield* add(name, server)
 

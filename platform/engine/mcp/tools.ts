@@ -30,7 +30,7 @@ export function toolOfServer(
     description,
     input,
     execute: Effect.fnUntraced(function* (input: Record<string, unknown>, { sessionID }: ToolContext) {
-      yield* permission.assert({ sessionID, action, resources: [name], save: [name] })
+      yield* permission.assert({ sessionID, action, resources: [name], save: [name], input })
       const { content, isError } = yield* call(name, input).pipe(
         Effect.mapError(({ message }) => failure(`${server}: ${message}`)),
       )

@@ -67,14 +67,15 @@ export function makePermission(needs: Needs): Permission {
   ) =>
     Effect.acquireUseRelease(
       Effect.sync(() => {
-        const { sessionID, action, resources } = request
+        const { sessionID, action, resources, input } = request
         const toSave = eachTime ? [] : rulesToSave(request)
         const question: Question = { id: newID('per'), request, byRule, toSave, answer: Deferred.makeUnsafe() }
         open.set(question.id, question)
         const always = toSave.map(({ resource }) => resource)
         const asked = { sessionID, id: question.id, action, resources, message, reasons, always }
         const diff = diffIn(request)
-        events.publish('permission.asked', { ...asked, ...(diff && { diff }), ...(callID && { callID }) })
+        const more = { ...(input && { input }), ...(diff && { diff }), ...(callID && { callID }) }
+        events.publish('permission.asked', { ...asked, ...more })
         return question
       }),
       ({ answer }) => Deferred.await(answer),

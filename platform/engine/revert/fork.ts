@@ -4,8 +4,11 @@ import { endAnswer } from '../store/end-answer.ts'
 import type { EngineStore } from '../store/store.ts'
 import { commitRevert } from './revert.ts'
 
-/** A root session with the same past. What is still being answered counts as interrupted there. */
-export function forkSession(store: EngineStore, session: SessionInfo): SessionInfo {
+/**
+ * A root session with the same past, or with what stands before one of its messages. What is still being answered counts as
+ * interrupted there.
+ */
+export function forkSession(store: EngineStore, session: SessionInfo, before?: string): SessionInfo {
   const { canPutBack: _, parentID: __, ...rest } = session
   const now = Date.now()
   const fork: SessionInfo = { ...rest, id: newID('ses'), time: { created: now, updated: now } }
@@ -13,7 +16,7 @@ export function forkSession(store: EngineStore, session: SessionInfo): SessionIn
     commitRevert(store, session.id)
     store.sessions.add(fork)
     const ids = new Map<string, string>()
-    for (const message of store.transcript.read(session.id)) {
+    for (const message of store.transcript.read(session.id, { before })) {
       const copy = { ...message, id: newID('msg') }
       ids.set(message.id, copy.id)
       if (copy.type === 'compaction' && copy.keepID !== undefined) copy.keepID = ids.get(copy.keepID)
@@ -21,7 +24,7 @@ export function forkSession(store: EngineStore, session: SessionInfo): SessionIn
       if (copy.type === 'assistant') endAnswer(store, copy, { finish: 'interrupted', reason: 'Interrupted.' })
     }
     // The original session works on with these files, so the fork can't take its changes back.
-    store.fileChanges.copyNames(session.id, fork.id, ids)
+    store.fileChanges.copyNames(session.id, fork.id, ids, before)
   })
   return fork
 }

@@ -129,6 +129,22 @@ test('files whose changes are too old, or those of the original session, are nam
   await close()
 })
 
+test('a fork of the beginning knows nothing of what came later', async () => {
+  const { engine, sessionID, folder, ask, close, transcript } = await startTestEngine({
+    answers: [[write('a.txt', '1')], ['One.'], [write('b.txt', '1')], ['Two.']],
+  })
+  const { sessions } = engine
+  await ask('First')
+  await ask('Second')
+  const before = (await transcript()).findLast(({ type }) => type === 'user')!.id
+  const { id } = await Effect.runPromise(sessions.fork({ sessionID, before }))
+  const [first, ...rest] = await Effect.runPromise(sessions.context({ sessionID: id }))
+  expect([first, ...rest.slice(-2)]).toMatchObject([{ text: 'First' }, { parts: [{ text: 'One.' }] }, { type: 'idle' }])
+  const undone = await Effect.runPromise(sessions.revert.stage({ sessionID: id, messageID: first!.id, files: true }))
+  expect(undone.skippedFiles).toEqual([join(folder, 'a.txt')])
+  await close()
+})
+
 test('a fork has the same past and is the newest session', async () => {
   const forked: string[] = []
   const { engine, sessionID, ask, prompt, event, model, transcript, close } = await startTestEngine({

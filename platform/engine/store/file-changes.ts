@@ -15,8 +15,11 @@ export interface FileChangeStore {
   /** Changes of the turns from this message on, oldest first. With those of the subagents that worked meanwhile. */
   readonly since: (sessionID: string, messageID: string) => readonly FileChange[]
   readonly forget: (changes: readonly FileChange[]) => void
-  /** Tells a fork which files its past has changed. `ids` are the fork's messages by those that they are copies of. */
-  readonly copyNames: (sessionID: string, forkID: string, ids: ReadonlyMap<string, string>) => void
+  /**
+   * Tells a fork which files its past has changed. `ids` are the fork's messages by those that they are copies of, and
+   * `before` is the first that isn't copied, if there is one.
+   */
+  readonly copyNames: (sessionID: string, forkID: string, ids: ReadonlyMap<string, string>, before?: string) => void
   readonly content: (hash: string) => Uint8Array | undefined
 }
 
@@ -83,13 +86,15 @@ export function makeFileChangeStore({ sql, write }: Database): FileChangeStore {
         for (const { id } of changes) sql.run`DELETE FROM file_change WHERE id = ${id}`
       })
     },
-    copyNames(sessionID, forkID, ids) {
+    copyNames(sessionID, forkID, ids, before) {
       const [first] = ids.keys()
       if (first === undefined) return
       const messages = [...ids]
       const noted = new Set<string>()
       for (const { messageID, path } of since(sessionID, first)) {
-        // What a subagent did belongs to the message that was the last one then. Ids sort by time.
+        // Ids sort by time.
+        if (before !== undefined && messageID >= before) continue
+        // What a subagent did belongs to the message that was the last one then.
         const turnID = ids.get(messageID) ?? messages.findLast(([original]) => original < messageID)?.[1]
         if (turnID === undefined || noted.has(turnID + path)) continue
         noted.add(turnID + path)

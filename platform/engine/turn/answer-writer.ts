@@ -60,10 +60,12 @@ export function writeAnswer(
       if (piece.type === 'text' || piece.type === 'reasoning') return add(piece.type, piece.delta)
       if (piece.type === 'arguments') {
         const index = answer.content.findLastIndex((part) => part.type === 'tool' && part.id === piece.id)
-        const { state } = answer.content[index] as StoredCall
-        if (state.status === 'streaming') state.raw += piece.delta
+        const { id, name, state } = answer.content[index] as StoredCall
+        const { delta } = piece
+        if (state.status === 'streaming') state.raw += delta
         changed.add(index)
-        return flushLater()
+        flushLater()
+        return events.publish('session.tool.input.delta', { sessionID, messageID: answer.id, id, name, delta })
       }
       const { id, name } = piece
       start({ type: 'tool', id, name, state: { status: 'streaming', raw: '' }, time: { created: Date.now() } })

@@ -2,6 +2,7 @@ import { Effect } from 'effect'
 import type { SessionInfo } from '../contract/records.ts'
 import { ModelFailure } from '../model/failure.ts'
 import type { FailedRequest, StoredAnswer } from '../parts.ts'
+import { storeOp } from '../store/database.ts'
 import type { EngineStore } from '../store/store.ts'
 import { chosenModel } from './chosen-model.ts'
 import { endsTurn, retryDecision } from './retry.ts'
@@ -64,13 +65,33 @@ const takeIn = Effect.fnUntraced(function* (needs: Needs, sessionID: string, res
 })
 
 const askUntilAnswered = Effect.fnUntraced(function* (needs: Needs, turn: Turn, restore: Restore) {
+  let lastWithText: StoredAnswer | undefined
   for (let attempt = 1; ; attempt++) {
     const answered = yield* askModel(needs, turn, restore).pipe(
       Effect.catchTag('FailedRequest', (error) => tryAgain(needs, turn, error, attempt, restore)),
+      Effect.onError(() =>
+        lastWithText && !hasText(turn.answer?.record) ? letStand(needs.store, turn, lastWithText) : Effect.void,
+      ),
     )
     if (answered) return answered
+    const attempted = turn.answer?.record
+    if (hasText(attempted)) lastWithText = attempted
   }
 })
+
+const hasText = (answer: StoredAnswer | undefined): answer is StoredAnswer =>
+  answer?.content.some((part) => part.type === 'text' && part.text.trim() !== '') === true
+
+/** No later attempt has said anything, so what this one said is the answer. */
+const letStand = ({ transcript }: EngineStore, { sessionID }: Turn, answer: StoredAnswer) =>
+  Effect.ignore(
+    storeOp(() => {
+      delete answer.superseded
+      transcript.saveAnswer(answer)
+      // A compaction since has made copies.
+      transcript.releaseContext(sessionID)
+    }),
+  )
 
 /** Waits until the next attempt may begin; fails with the error when there is to be none. */
 const tryAgain = Effect.fnUntraced(function* (

@@ -173,9 +173,9 @@ export const makeSessions = Effect.fnUntraced(function* (needs: Needs): Effect.f
     }),
     fork: (i) =>
       Effect.gen(function* () {
-        const session = yield* on((original, { metadata }: typeof i) => {
+        const session = yield* on((original, { metadata, before }: typeof i) => {
           storeArrived(original.id)
-          return forkSession(store, metadata ? { ...original, metadata } : original)
+          return forkSession(store, metadata ? { ...original, metadata } : original, before)
         })(i)
         const { id: sessionID, title, agent, location } = session
         events.publish('session.created', { sessionID, title, agent, directory: location.directory, location })

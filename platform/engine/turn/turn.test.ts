@@ -287,6 +287,37 @@ test('a broken answer is tried again: none of its calls ran and the model never 
   })
 })
 
+const never = new Promise<never>(() => {})
+
+const refusal = { status: 503 }
+const silence = [{ think: 'Hm' }, { until: never }]
+
+test.each([
+  { end: 'every attempt is refused', answers: [refusal, { status: 400 }], delayMs: 0, outcome: 'failed' },
+  { end: 'the turn is stopped between two attempts', answers: [refusal], delayMs: 60_000, outcome: 'interrupted' },
+  { end: 'the turn is stopped in a silent attempt', answers: [silence], delayMs: 0, outcome: 'interrupted' },
+])('half an answer stands when $end', async ({ answers, delayMs, outcome }) => {
+  await start({
+    answers: [['Half ', { end: 'lost' }], ...answers, ['Whole.']],
+    plugin: (plugin) =>
+      plugin.session.hook('retry', ({ attempt, decision }) => {
+        decision.delayMs = attempt === 1 ? 0 : delayMs
+      }),
+  })
+  await engine.prompt('Go')
+  if (outcome === 'interrupted') {
+    const second = async () => (await engine.transcript())[2]
+    await expect.poll(second).toMatchObject(delayMs ? { finish: 'error' } : { content: [{ text: 'Hm' }] })
+    await engine.interrupt()
+  }
+  await engine.wait()
+  expect(engine.events.filter(({ type }) => type === `session.execution.${outcome}`)).toHaveLength(1)
+  expect((await engine.transcript())[1]).not.toHaveProperty('superseded')
+  await engine.ask('Go on')
+  const [, ...said] = engine.model.requests.at(-1)!.body.messages
+  expect(said.map(({ content }) => content)).toEqual(['Go', 'Half ', 'Go on'])
+})
+
 test('a model that a hook chooses in vain is ignored, and a cut answer says so', async () => {
   const windows: number[] = []
   await start({

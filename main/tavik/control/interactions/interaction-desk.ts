@@ -1,4 +1,5 @@
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
+import { untilLeft } from '../../../base/person.ts'
 import type { VantrelEngine } from '../../../engine/vantrel-engine.ts'
 import { renderSymbolicStateLedger } from '../../core/render-ledger.ts'
 import { addTaint, type ConversationTaint } from '../../core/taint.ts'
@@ -46,6 +47,7 @@ export async function resolveInteraction(
   { engine, taintOf, turns }: DeskNeighbours,
   { conversationOrSessionId, interaction, resolution, resumeNow, syncUi }: InteractionAnswer,
 ) {
+  const left = untilLeft()
   const id = conversationOrSessionId.trim()
   const known = await engine.getAgentTavikSymbolicLedger(turns.book.find(id)?.id ?? id)
   const { ledgerPath, sessionId } = known
@@ -54,6 +56,7 @@ export async function resolveInteraction(
 
   const settled = known.ledger && chosenHypothesis(known.ledger, resolution.choiceId)
   const ledger = await applyResolvedInteractionToLedger(ledgerPath, interaction, resolution)
+  left.throwIfAborted()
   const resumePrompt = buildResolvedAskResumePrompt(interaction, resolution, isDecided(known.ledger, interaction))
   const conversationId = known.conversationId ?? id
   const applied = {
@@ -91,6 +94,7 @@ export async function goOnWithAnswer(
   { conversationId, cwd, prompt }: ForeignAnswer,
 ): Promise<boolean> {
   if (!prompt.trim()) return false
+  const left = untilLeft()
   let isTainted = false
   const taint = async () => {
     const sessionId = engine.resolveSessionIdForConversation(conversationId)
@@ -100,6 +104,7 @@ export async function goOnWithAnswer(
   }
   await engine.getAgentTavikSymbolicLedger(conversationId) // finds the session of an earlier run
   await taint()
+  left.throwIfAborted()
   const quoted = quoteForeignText(prompt).join('\n')
   // A new conversation has its session only when the turn begins.
   const onEvent = () => void taint().catch((error) => logNonFatalError('tavik-control', error, 'taint'))

@@ -30,9 +30,9 @@ const lookups: readonly LookupRule[] = [
     bag: [
       10,
       [
-        ['model', 'gpu', 'inference', 'locally', 'local', 'host', 'remote'],
+        ['model', 'gpu', 'inference', 'locally', 'local', 'host'],
         ['what', 'which', 'where', 'are', 'is', 'show', 'check'],
-        ['you', 'are we', 'we on', 'am i', 'inference', 'this chat'],
+        ['you', 'are we', 'we on', 'am i', 'where is inference', 'this chat'],
       ],
       `you we i am using running talking to on now right currently active host box hardware or remote locally local the
        this chat is are`,
@@ -108,7 +108,7 @@ const lookups: readonly LookupRule[] = [
         // "Git commit" and "commit the latest" ask for one.
         ['last commit', 'latest commit', 'recent commit', 'git head', 'head commit'],
       ],
-      'what show check is was the our my most here',
+      'what show is was the our my most here',
     ],
     reply: 'Latest commit on `{{branch}}`: `{{headShort}}` — {{headSubject}} ({{headRelativeTime}}).',
     positive: ['what was the last commit?', 'latest commit?', 'git head'],
@@ -155,7 +155,7 @@ const lookups: readonly LookupRule[] = [
       'are is which what or and external my check show',
     ],
     reply:
-      'External delegates: **Antigravity** ({{agyStatus}}), **Claude Code** ({{claudeStatus}}). Mention `@agy` or `@claude` in a prompt to have them help.',
+      'External delegates: **Antigravity** ({{agyStatus}}), **Claude Code** ({{claudeStatus}}). Use `/agy` or `/claude` to dispatch.',
     positive: ['are antigravity or claude connected?', 'which delegates are ready?', 'is agy ready?'],
     negative: ['delegate this refactor to antigravity', 'ask claude to fix auth.ts'],
   },
