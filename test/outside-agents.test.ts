@@ -2,10 +2,12 @@ import { execFileSync } from 'node:child_process'
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import { type Driver, driver, type LaunchedApp } from '#platform/shell/testing.ts'
 import { type AcpPeerOptions, makeAcpPeer } from '#test/peers/acp-agent.ts'
 import { type Answer, type ChatModelPeer, startChatModelPeer } from '#test/peers/chat-model.ts'
+import { startCloudPeer } from '#test/peers/cloud.ts'
+import { openProgram } from './person.ts'
 import { launchProgram } from './program.ts'
 
 const byId = (testId: string) => `[data-testid="${testId}"]`
@@ -210,6 +212,34 @@ test('the model hears what a helper has done after a usage limit', async () => {
   expect(toldModel()).toMatch(
     /<delegated_agent_result [\s\S]*\nTask: Count the files\n[\s\S]* it has reset\.\n[\s\S]*And\?/,
   )
+})
+
+test('nobody who has left is worked for, and the next person hears nothing of it', async () => {
+  const home = mkdtempSync(path.join(folder, 'home-'))
+  const cloud = await startCloudPeer()
+  const agent = makeAcpPeer(mkdtempSync(path.join(folder, 'agent-')), {})
+  const env = { VX_QUORLIX_QWEN4_URL: model.url.replace(/\/v1$/, ''), VANTREL_API_ORIGIN: cloud.origin }
+  const program = await openProgram(home, env)
+  onTestFinished(async () => {
+    await program.quit()
+    await cloud.close()
+  })
+  await program.signIn('ada@example.org')
+  await program.waitFor('app-sidebar', 'Ada')
+  const config = { enabled: true, binaryPath: agent.program }
+  await program.run(`VantrelDesktop.ide.invoke('delegateAntigravitySetConfig', ${JSON.stringify(config)})`)
+  answers.push(delegate('Tidy up', ['run rm -rf dist', 'edit notes.txt']))
+  writeFileSync(path.join(home, 'notes.txt'), 'first\n')
+  await program.say('Tidy up')
+  await program.click('permission-always')
+  await program.waitFor('app-pending-questions', 'rm -rf dist')
+
+  await program.call('authLogout')
+  await program.signIn('bob@example.org')
+  await program.waitFor('app-sidebar', 'Bob')
+  expect(agent.received('session/prompt')).toHaveLength(1)
+  expect(readFileSync(path.join(home, 'notes.txt'), 'utf8')).toBe('first\n')
+  expect(await program.run<string>('document.body.innerText')).not.toMatch(/rm -rf|Antigravity|Tidy up|Active Work/)
 })
 
 const identity = ['-c', 'user.name=a', '-c', 'user.email=a@b.test', '-c', 'commit.gpgSign=false']

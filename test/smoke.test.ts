@@ -90,17 +90,21 @@ test(
     expect(voiceE2E).toMatchObject({
       replyText: 'Hello.',
       ttfaText: expect.stringMatching(/ s$/),
-      codingFlow: { chatAnswered: true },
+      codingFlow: { assistantMsgText: 'VOICE_E2E_OK', bareErrorText: null },
     })
   },
   longestRunMs,
 )
 
-/** Says hello, and starts the chat that it is asked for. */
+/** Says hello, and starts the chat that it is asked for, and opens it. */
 function speak({ realtimeInput, toolResponse }: ClientMessage): readonly object[] {
-  const [, prompt] = /the exact prompt: (.*)/.exec(realtimeInput?.text ?? '') ?? []
-  const startsChat = { id: 'call-1', name: 'start_coding_chat', args: { prompt, openOnScreen: true } }
-  if (prompt) return [{ toolCall: { functionCalls: [startsChat] } }]
+  const call = (id: string, name: string, args: object) => [{ toolCall: { functionCalls: [{ id, name, args }] } }]
+  const [, prompt] = /the exact prompt: (.*) Then call open_view/.exec(realtimeInput?.text ?? '') ?? []
+  if (prompt) return call('call-1', 'start_coding_chat', { prompt, openOnScreen: false })
+  const [, begun] = /"conversationId":"([^"]+)"/.exec(JSON.stringify(toolResponse ?? {})) ?? []
+  if (toolResponse?.functionResponses[0]?.id === 'call-1') {
+    return call('call-2', 'open_view', { view: 'conversation', target: begun })
+  }
   if (toolResponse) return [say('It has begun.'), turnEnds]
   return realtimeInput?.text ? [say('Hello.'), tone(), turnEnds] : []
 }

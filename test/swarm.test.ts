@@ -25,7 +25,7 @@ test('a person sees what their computer could share, lets others have it, and st
   await page.waitFor(byId('app-input'))
   await page.click(byId('app-input'))
   await page.type('Half a thought')
-  await page.click(byId('app-sidebar-place-swarm'))
+  await page.click(byId('app-sidebar-swarm'))
   await page.waitFor(byId('swarm-empty'), 'No transfers')
 
   await page.click(byId('swarm-open-add-btn'))

@@ -24,8 +24,10 @@ const maxLineBytes = 16 * 1024 * 1024
 const keptErrorBytes = 64 * 1024
 /** How long an agent may take to end when it's asked to. */
 const graceMs = 300
-/** A write fails a little before the program's end is known, which tells the reason. */
+/** Its streams close a little before the program's end is known, which tells the reason. */
 const endDelayMs = 250
+/** It lives on, but will never say anything again. */
+export const streamClosed = 'ACP transport stream closed before response arrived'
 
 /** An agent's program, with which we speak line by line over its standard streams. */
 export class AgentProcess {
@@ -67,7 +69,10 @@ export class AgentProcess {
     this.#listener = listener
     child.stdin.on('error', () => {}) // the write and the exit tell
     child.stdout.on('data', (chunk: Buffer) => this.#read(chunk))
-    child.stdout.on('end', () => this.#readLine())
+    child.stdout.on('end', () => {
+      this.#readLine()
+      setTimeout(() => this.#break(streamClosed), endDelayMs).unref()
+    })
     child.stderr.on('data', (chunk: Buffer) => {
       this.#errors = Buffer.concat([this.#errors, chunk]).subarray(-keptErrorBytes)
     })

@@ -83,6 +83,7 @@ const ready = `read x; echo '{"jsonrpc":"2.0","id":1,"result":{"protocolVersion"
 
 test.each([
   [() => program('echo Broken >&2; exit 1'), 'ACP agent exited before initialize completed (exit 1)\nBroken'],
+  [() => program('exec >&-; sleep 60'), 'ACP agent exited before initialize completed'],
   [() => ({ ...program(''), command: '/no/agent' }), "Failed to spawn ACP command '/no/agent'"],
   [() => ({ ...program(''), cwd: '/no/folder' }), "The folder /no/folder doesn't exist."],
   [() => program(`echo '[1]'; cat`), 'disallowed JSON-RPC batch'],
@@ -90,6 +91,13 @@ test.each([
   [() => program('cat >/dev/null'), "ACP operation for 'initialize' timed out after 300ms"],
 ])('tells why an agent does not start (%#)', async (launch, reason) => {
   await expect(AcpClient.start(launch(), { timeoutMs: 300 })).rejects.toThrow(reason)
+})
+
+test('does not wait for an agent that has closed its output', async () => {
+  client = await AcpClient.start(program(`${ready}; exec >&-; sleep 60`))
+  const begun = Date.now()
+  await expect(client.prompt('s', text('Hi.'))).rejects.toThrow('stream closed before response arrived')
+  expect(Date.now() - begun).toBeLessThan(5000)
 })
 
 test('takes back what takes too long', async () => {

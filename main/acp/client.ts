@@ -1,6 +1,6 @@
 import { type JsonRecord, recordOf, textOf } from '#shared/json/fields.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
-import type { AgentLaunch } from './agent-process.ts'
+import { type AgentLaunch, streamClosed } from './agent-process.ts'
 import { AcpConnection, type RequestHandler, type RequestOptions } from './connection.ts'
 import { AcpAgentExitedBeforeInitError, AcpTransportError, protocolError } from './errors.ts'
 import { type AgentTraits, buildInitializeParams, normalizeInitializeResult } from './initialize.ts'
@@ -93,7 +93,9 @@ export class AcpClient {
       return client
     } catch (cause) {
       await client.close()
-      if (!(cause instanceof AcpTransportError) || cause.operation !== 'exit') throw cause
+      const hasGone =
+        cause instanceof AcpTransportError && (cause.operation === 'exit' || cause.detail === streamClosed)
+      if (!hasGone) throw cause
       const { exitCode, signal, stderr } = cause
       const detail = 'ACP agent exited before initialize completed'
       throw new AcpAgentExitedBeforeInitError({ detail, exitCode, signal, stderr, cause })

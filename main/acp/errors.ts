@@ -28,6 +28,7 @@ export class AcpTransportError extends Data.TaggedError('AcpTransportError')<
 
 /** The agent's program has ended before it was ready. */
 export class AcpAgentExitedBeforeInitError extends Data.TaggedError('AcpAgentExitedBeforeInitError')<ProcessEnd> {
+  readonly code = 'agent_exited_before_init'
   override get message() {
     return `[acp:init] ${describeEnd(this)}`
   }

@@ -1,5 +1,6 @@
 import { setImmediate as tick } from 'node:timers/promises'
 import { expect, test } from 'vitest'
+import { personLeaves } from '../base/person.ts'
 import { delegateHostFixture } from './delegate-host.fixture.ts'
 import { createDelegateRuns } from './delegate-runs.ts'
 import type { RunEnd } from './runs.ts'
@@ -15,17 +16,15 @@ function startRuns(parentSessionId = 'ses_shown', options = {}) {
   return { ...host, runs, adapter, run: runs.begin({ ...task, parentSessionId }) }
 }
 
-test('a run belongs to the conversation of its session, and only the window that shows it hears of its steps', async () => {
+test('a run belongs to the conversation of its session, and tells its steps', async () => {
   const { adapter, kinds, last, run, runs } = startRuns()
   expect(last('subagent_spawned')).toMatchObject({ id: run.id, conversationId: 'shown', status: 'running' })
   runs.step(run, { kind: 'reply', text: 'I look.' })
   runs.step(run, { kind: 'view', id: '1', path: 'a.ts', found: true })
   expect(kinds().slice(2)).toEqual(['subagent_activity', 'subagent_activity', 'subagent_update'])
 
-  const hidden = startRuns('ses_other')
-  hidden.runs.step(hidden.run, { kind: 'reply', text: 'I look.' })
-  expect(hidden.kinds()).toEqual(['subagent_spawned'])
-  expect(await hidden.adapter.listForConversation('other')).toMatchObject([{ id: hidden.run.id, reply: 'I look.' }])
+  expect(last('subagent_update')).toMatchObject({ conversationId: 'shown', subagent: { id: run.id, toolCount: 1 } })
+  expect(await adapter.listForConversation('shown')).toMatchObject([{ id: run.id }])
   expect(await adapter.listForConversation('other')).toEqual([])
 
   // A new row would begin a reply that nobody ends.
@@ -109,4 +108,24 @@ test('a card goes when it is answered, when the agent no longer asks and when th
     status: 'cancelled',
   })
   expect(await runs.askPermission(run, card)).toBeUndefined()
+})
+
+test('whoever leaves takes their runs along', async () => {
+  const { adapter, events, kinds, last, run, runs } = startRuns()
+  const work = Promise.withResolvers<RunEnd>()
+  const turn = runs.turn(run, () => work.promise)
+  await tick()
+  const asked = runs.askPermission(run, { action: 'shell', resources: ['rm a'], message: 'May I?' })
+  personLeaves()
+  expect(await asked).toBeUndefined()
+  expect(kinds()).toContain('permission_replied')
+  expect(last('subagent_update')?.subagent.status).toBe('stopped')
+
+  const told = events.length
+  runs.step(run, { kind: 'reply', text: 'Done after all.' })
+  work.resolve({ status: 'completed' })
+  await turn
+  await runs.turn(run, async () => ({ status: 'completed' }))
+  expect([run.record.status, events.length]).toEqual(['stopped', told])
+  expect(await adapter.listForConversation('')).toEqual([])
 })

@@ -3,6 +3,8 @@ import { closeRunningThoughts } from '#shared/contracts/activity-timeline.ts'
 import type { SubagentActivityDelta, SubagentRecord, SubagentState } from '#shared/contracts/agent-work.ts'
 import { applySubagentActivityDelta } from '#shared/contracts/subagent-timeline.ts'
 import { messageOf } from '#shared/text/message-of.ts'
+import { personal } from '../base/person.ts'
+import type { EngineHostEvent } from '../host/ipc/host-event.ts'
 import type { DelegateHost } from './host.ts'
 import type {
   DelegateKind,
@@ -35,7 +37,12 @@ type Cards<Answer> = Map<string, (answer?: Answer) => void>
 class Runs implements DelegateRuns {
   readonly #kind: DelegateKind
   readonly #host: DelegateHost
-  readonly #runs = new Map<string, Run>()
+  readonly #runs = personal(
+    () => new Map<string, Run>(),
+    (runs) => this.#stopAll(runs),
+  )
+  /** Also those of people who have left. Their work still comes to its end, and nobody hears of it. */
+  readonly #known = new WeakMap<DelegateRun, Run>()
   #isClosed = false
 
   constructor(kind: DelegateKind, host: DelegateHost) {
@@ -44,11 +51,11 @@ class Runs implements DelegateRuns {
   }
 
   get active(): number {
-    return [...this.#runs.values()].filter(isRunning).length
+    return [...this.#runs().values()].filter(isRunning).length
   }
 
   get(id: string): Run | undefined {
-    return this.#runs.get(id.trim())
+    return this.#runs().get(id.trim())
   }
 
   begin({ conversationId = '', description, directory, parentSessionId, prompt, worktreePath }: DelegateRunStart): Run {
@@ -80,18 +87,19 @@ class Runs implements DelegateRuns {
       permissions: new Map(),
       questions: new Map(),
     }
-    this.#runs.set(id, run)
+    this.#runs().set(id, run)
+    this.#known.set(run, run)
     // Outside a turn a new row would begin a reply that never ends.
     if (conversation && this.#host.isTurnActive(conversation)) {
       const ticket = this.#host.nextTicket()
-      this.#host.emit({ kind: 'subagent_spawned', ticket, id, ...task, conversationId: conversation })
+      this.#tell(run, { kind: 'subagent_spawned', ticket, id, ...task, conversationId: conversation })
     }
     this.#tellRecord(run)
     return run
   }
 
-  async turn({ id }: DelegateRun, work: (signal: AbortSignal) => Promise<RunEnd>, signal?: AbortSignal): Promise<void> {
-    const run = this.#known(id)
+  async turn(of: DelegateRun, work: (signal: AbortSignal) => Promise<RunEnd>, signal?: AbortSignal): Promise<void> {
+    const run = this.#whole(of)
     const turn = new AbortController()
     const over = Promise.withResolvers<void>()
     const before = run.lastTurn
@@ -100,7 +108,7 @@ class Runs implements DelegateRuns {
     const stop = () => this.#stopTurn(run, turn)
     signal?.addEventListener('abort', stop, { once: true })
     this.#goOn(run)
-    if (signal?.aborted || this.#isClosed) stop()
+    if (signal?.aborted || this.#isClosed || !this.#isHere(run)) stop()
 
     await before
     if (!turn.signal.aborted) {
@@ -113,41 +121,41 @@ class Runs implements DelegateRuns {
     over.resolve()
   }
 
-  step({ id }: DelegateRun, delta: SubagentActivityDelta): void {
-    const run = this.#known(id)
+  step(of: DelegateRun, delta: SubagentActivityDelta): void {
+    const run = this.#whole(of)
     run.record = applySubagentActivityDelta(run.record, delta, Date.now())
-    if (this.#host.isShown(run.conversationId)) this.#host.emit({ kind: 'subagent_activity', subagentId: id, delta })
+    this.#tell(run, { kind: 'subagent_activity', subagentId: run.id, delta })
     if (!mereText.includes(delta.kind)) this.#tellRecord(run)
   }
 
-  change({ id }: DelegateRun, fields: Partial<SubagentRecord>): void {
-    const run = this.#known(id)
+  change(of: DelegateRun, fields: Partial<SubagentRecord>): void {
+    const run = this.#whole(of)
     run.record = { ...run.record, ...fields }
     this.#tellRecord(run)
   }
 
-  end({ id }: DelegateRun, { error, status }: RunEnd): void {
-    const run = this.#known(id)
+  end(of: DelegateRun, { error, status }: RunEnd): void {
+    const run = this.#whole(of)
     for (const close of [...run.permissions.values(), ...run.questions.values()]) close()
     if (status !== 'completed') run.record = cutOffThoughts(run.record)
     this.step(run, { kind: 'status', status, ...(error && { errorText: error }) })
   }
 
-  askPermission({ id }: DelegateRun, card: PermissionCard, signal?: AbortSignal) {
-    const run = this.#known(id)
+  askPermission(of: DelegateRun, card: PermissionCard, signal?: AbortSignal) {
+    const run = this.#whole(of)
     return this.#ask(run, run.permissions, signal, {
-      open: (request) => this.#host.emit({ kind: 'permission_asked', ...request, ...card }),
+      open: (request) => this.#tell(run, { kind: 'permission_asked', ...request, ...card }),
       close: ({ id, ...place }, answer) =>
-        this.#host.emit({ kind: 'permission_replied', id, ...place, reply: answer?.reply ?? 'reject' }),
+        this.#tell(run, { kind: 'permission_replied', id, ...place, reply: answer?.reply ?? 'reject' }),
     })
   }
 
-  askQuestion({ id }: DelegateRun, card: QuestionCard, signal?: AbortSignal) {
-    const run = this.#known(id)
+  askQuestion(of: DelegateRun, card: QuestionCard, signal?: AbortSignal) {
+    const run = this.#whole(of)
     return this.#ask(run, run.questions, signal, {
-      open: (request) => this.#host.emit({ kind: 'question_asked', ...request, ...card }),
+      open: (request) => this.#tell(run, { kind: 'question_asked', ...request, ...card }),
       close: (request, answer) =>
-        this.#host.emit({ kind: 'question_resolved', ...request, status: answer ? 'replied' : 'cancelled' }),
+        this.#tell(run, { kind: 'question_resolved', ...request, status: answer ? 'replied' : 'cancelled' }),
     })
   }
 
@@ -160,7 +168,7 @@ class Runs implements DelegateRuns {
     }
     const answer = async <Answer>(cardsOf: (run: Run) => Cards<Answer>, requestId: string, answer?: Answer) => {
       const id = requestId.trim()
-      const close = [...this.#runs.values()].map((run) => cardsOf(run).get(id)).find(Boolean)
+      const close = [...this.#runs().values()].map((run) => cardsOf(run).get(id)).find(Boolean)
       close?.(answer)
       return close !== undefined
     }
@@ -170,7 +178,7 @@ class Runs implements DelegateRuns {
       idPrefix: this.#kind.idPrefix,
       listForConversation: async (conversationId) => {
         const wanted = conversationId.trim()
-        const runs = [...this.#runs.values()].filter((run) => !wanted || run.conversationId === wanted)
+        const runs = [...this.#runs().values()].filter((run) => !wanted || run.conversationId === wanted)
         return runs.map(({ record }) => record).sort((a, b) => a.startedAtMs - b.startedAtMs)
       },
       getDetail: async (id) => this.get(id)?.record ?? null,
@@ -196,9 +204,13 @@ class Runs implements DelegateRuns {
 
   async close(): Promise<void> {
     this.#isClosed = true
-    const runs = [...this.#runs.values()]
-    for (const run of runs) this.#stop(run)
-    await Promise.all(runs.map(({ lastTurn }) => lastTurn))
+    const runs = this.#runs()
+    this.#stopAll(runs)
+    await Promise.all([...runs.values()].map(({ lastTurn }) => lastTurn))
+  }
+
+  #stopAll(runs: ReadonlyMap<string, Run>): void {
+    for (const run of runs.values()) this.#stop(run)
   }
 
   /** What has ended by itself stays as it ended. */
@@ -230,11 +242,10 @@ class Runs implements DelegateRuns {
     },
   ): Promise<Answer | undefined> {
     if (signal?.aborted || !isRunning(run)) return Promise.resolve(undefined)
-    const { conversationId, record } = run
     const request: Request = {
       id: newId(this.#kind.requestPrefix),
-      sessionId: record.parentSessionId || run.id,
-      ...(conversationId && { conversationId }),
+      sessionId: run.record.parentSessionId || run.id,
+      ...conversationOf(run),
     }
     const { promise, resolve } = Promise.withResolvers<Answer | undefined>()
     const withdraw = () => close()
@@ -252,16 +263,23 @@ class Runs implements DelegateRuns {
     return promise
   }
 
-  #tellRecord({ conversationId, record }: Run): void {
-    if (!this.#host.isShown(conversationId)) return
-    const { activity: _, ...subagent } = record
-    this.#host.emit({ kind: 'subagent_update', subagent })
+  #tellRecord(run: Run): void {
+    const { activity: _, ...subagent } = run.record
+    this.#tell(run, { kind: 'subagent_update', subagent, ...conversationOf(run) })
   }
 
-  #known(id: string): Run {
-    const run = this.#runs.get(id)
-    if (!run) throw new Error(`There is no run ${id}.`)
-    return run
+  #tell(run: Run, event: EngineHostEvent): void {
+    if (this.#isHere(run)) this.#host.emit(event)
+  }
+
+  #isHere(run: Run): boolean {
+    return this.#runs().has(run.id)
+  }
+
+  #whole(run: DelegateRun): Run {
+    const known = this.#known.get(run)
+    if (!known) throw new Error(`There is no run ${run.id}.`)
+    return known
   }
 }
 
@@ -278,6 +296,8 @@ interface Request {
 }
 
 const mereText: readonly SubagentActivityDelta['kind'][] = ['thought', 'reply', 'output']
+
+const conversationOf = ({ conversationId }: DelegateRun) => conversationId && { conversationId }
 
 const isRunning = ({ record }: DelegateRun) => record.status === 'running'
 

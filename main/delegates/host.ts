@@ -10,13 +10,13 @@ export interface DelegateHost {
   readonly nextTicket: () => number
   /** The conversation that a session works for, also as a subagent; "" for none. */
   readonly conversationOf: (sessionId: string) => string
-  /** Whether the window shows the conversation. Nobody else hears of steps. */
-  readonly isShown: (conversationId: string) => boolean
   readonly isTurnActive: (conversationId: string) => boolean
   /** The folder that the person has open. */
   readonly defaultFolder: () => string
   /** A run has ended on which no call of a tool waits. */
   readonly onRunCompleted: (run: DelegateRun, result: LooseResult) => void
+  /** For the program's log. */
+  readonly warn: (agent: string, message: string) => void
   /** The tool servers that such an agent may use. Without this: none. */
   readonly mcpServers?: Pick<ChildServers, 'buildChildMcpServers' | 'getClaudeSdkMcpServersForWorkspace'>
 }

@@ -15,7 +15,7 @@ export interface DelegateRuns {
   begin(task: DelegateRunStart): DelegateRun
   /**
    * Does one turn of a run after those that came before, and sets it `running` until then. The signal given to `work`
-   * comes when the person stops the run, when `signal` comes, or at the end of the program. What `work` resolves to
+   * comes when the person stops the run or leaves, when `signal` comes, or at the end of the program. What `work` resolves to
    * ends the run, unless it was stopped; a rejection ends it as `failed`. Never rejects itself.
    */
   turn(run: DelegateRun, work: (signal: AbortSignal) => Promise<RunEnd>, signal?: AbortSignal): Promise<void>
@@ -78,7 +78,7 @@ export interface RunEnd {
   readonly error?: string
 }
 
-type ChangedFields = 'directory' | 'worktreePath' | 'currentAction' | 'reply' | 'costUsd' | 'turns'
+type ChangedFields = 'directory' | 'worktreePath' | 'currentAction' | 'reply' | 'costUsd' | 'turns' | 'resumesAtMs'
 
 export type PermissionCard = Pick<
   PendingPermission,

@@ -1,6 +1,6 @@
 import { Cause, Effect, Stream } from 'effect'
 import { define, type EngineEvent, type EnginePlugin, type PluginHandle } from '#platform/engine/index.ts'
-import { logNonFatalError } from '#shared/text/non-fatal.ts'
+import { logNonFatalErrorEffect } from '#shared/text/non-fatal-effect.ts'
 
 export interface ConversationSyncOptions {
   readonly resolveConversationId: (sessionId: string) => string | null
@@ -104,6 +104,4 @@ const silence: Words = { text: '', reasoning: '' }
 
 /** One failure doesn't end the reports. */
 const reported = <Error>(work: Effect.Effect<void, Error>): Effect.Effect<void> =>
-  Effect.catchCause(work, (cause) =>
-    Effect.sync(() => logNonFatalError('tools/conversation-sync', Cause.squash(cause))),
-  )
+  Effect.catchCause(work, (cause) => logNonFatalErrorEffect('tools/conversation-sync', Cause.squash(cause)))

@@ -12,9 +12,9 @@ export function answerHelpfully({ body: { messages } }: ChatRequest): Answer {
   }
   const [, word] = /Reply with (?:exactly:|the single word) ([\w-]+)/.exec(asked) ?? []
   if (word) return [word]
-  const [, name] = /the exact value of (\w+)/.exec(asked) ?? []
+  const [, name] = /the exact (?:value of )?([A-Z_]+)/.exec(asked) ?? []
   if (!name) return ['READY']
-  const [, file] = /Read (\S+) and/.exec(asked) ?? []
+  const [, file] = /Read (\S+) /.exec(asked) ?? []
   if (file && !hasActed) return [{ call: 'read', input: { path: file } }]
   const value = new RegExp(`${name}=([\\w-]+)`).exec(messages.map(textOf).join('\n'))?.[1]
   return [value ?? 'It is not there.']

@@ -5,13 +5,22 @@ import {
   FIREWORKS_MODEL_OPTION_ID,
   SUBQ_MODEL_OPTION_ID,
 } from '#shared/models/model-ids.ts'
-import { modelRow, type SmokePage } from './smoke-page.ts'
+import { modelRow, patienceMs, type SmokePage } from './smoke-page.ts'
 
 export interface Turn {
   readonly reply: string | null
   /** What the page says of the model's speed and price. */
   readonly metrics: string | null
   readonly err: string | null
+  /** How many replies the conversation shows by then. */
+  readonly count: number
+}
+
+/** Why there was no turn, for whoever wants other words than the page's. */
+interface TurnErrors {
+  readonly late?: string
+  /** The page shows a reason. */
+  readonly failed?: string
 }
 
 interface Choice {
@@ -21,13 +30,14 @@ interface Choice {
   readonly triggerTextAfter: string | null
 }
 
-const subqMarker = 'DESKTOP-SUBQ-VERIFIED'
+const noInput = 'missing app-input'
 
 export async function askSubq(page: SmokePage) {
   const choice = await chooseModel(page, SUBQ_MODEL_OPTION_ID)
-  const turn = choice.rowFound ? await say(page, `Reply with exactly: ${subqMarker}`, 35_000) : null
-  const isRight = turn?.reply?.includes(subqMarker)
-  const fault = choice.pickerFound ? turn?.err : 'app-model-trigger not visible'
+  const turn = choice.rowFound ? await say(page, 'Reply with exactly: DESKTOP-SUBQ-VERIFIED', 35_000) : null
+  const isRight = turn?.reply?.includes('DESKTOP-SUBQ-VERIFIED')
+  const turnFault = turn?.err === noInput ? 'app-input not found' : turn?.err
+  const fault = choice.pickerFound ? turnFault : 'app-model-trigger not visible'
   return {
     pickerRowFound: choice.rowFound,
     pickerRowText: choice.rowText,
@@ -71,11 +81,26 @@ export async function chooseModel(page: SmokePage, modelId: string): Promise<Cho
 }
 
 /** Sends a prompt and waits for its own answer, whatever the conversation shows of earlier ones. */
-export async function say(page: SmokePage, prompt: string, withinMs: number): Promise<Turn> {
-  const before = await page.run<number[]>(`['app-reply', 'app-error'].map(${count})`)
-  if (!(await page.submit(prompt))) return { reply: null, metrics: null, err: 'The prompt could not be sent.' }
-  const turn = await page.until<Turn>(`(${turnSince})(...${JSON.stringify(before)})`, withinMs, 150)
-  return turn ?? { reply: null, metrics: null, err: 'timeout' }
+export async function say(
+  page: SmokePage,
+  prompt: string,
+  withinMs: number,
+  { failed, late = 'timeout' }: TurnErrors = {},
+): Promise<Turn> {
+  const [replies = 0, errors = 0] = await page.run<number[]>(`['app-reply', 'app-error'].map(${count})`)
+  if (!(await page.write(prompt))) return noTurn(noInput)
+  if (!(await page.click('app-submit', patienceMs))) return noTurn('submit button stayed disabled')
+  const turn = await page.until<Turn>(`(${turnSince})(${replies}, ${errors})`, withinMs, 150)
+  if (!turn) return noTurn(late)
+  return turn.err !== null && failed ? { ...turn, err: failed } : turn
+}
+
+export const noTurn = (err: string): Turn => ({ reply: null, metrics: null, err, count: 0 })
+
+/** Why Agent Tavik can't be asked. Nobody else may be in its place: that could cost the person money. */
+export const missingTavik = ({ pickerFound, rowFound }: Choice): string | null => {
+  if (!pickerFound) return 'missing model trigger'
+  return rowFound ? null : 'missing agent-tavik row'
 }
 
 const count = `(id) => document.querySelectorAll('[data-testid="' + id + '"]').length`
@@ -84,10 +109,11 @@ const count = `(id) => document.querySelectorAll('[data-testid="' + id + '"]').l
 const turnSince = `(replies, errors) => {
   const all = (id) => [...document.querySelectorAll('[data-testid="' + id + '"]')]
   const error = all('app-error').slice(errors).at(-1)
-  if (error) return { reply: null, metrics: null, err: (error.title || error.textContent).trim() }
+  const count = all('app-reply').length
+  if (error) return { reply: null, metrics: null, err: (error.title || error.textContent).trim(), count }
   const reply = all('app-reply').slice(replies).at(-1)?.textContent.trim()
   if (!reply || all('app-stop').length > 0) return null
-  return { reply, metrics: all('app-msg-metrics').at(-1)?.textContent.trim() || null, err: null }
+  return { reply, metrics: all('app-msg-metrics').at(-1)?.textContent.trim() || null, err: null, count }
 }`
 
 /** A file of the engine's own sources, as the agent finds it from its folder. */

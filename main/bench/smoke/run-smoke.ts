@@ -80,7 +80,7 @@ async function playThrough(host: SmokeHost, window: ShellWindow, switches: Smoke
     agentTavikSplitRoutingE2E: switches.splitRouting
       ? await runSplitRoutingSmoke(host, page, switches.splitHost)
       : null,
-    agentTavikTBenchE2E: switches.tbench ? await runTBenchSmoke(page, switches) : null,
+    agentTavikTBenchE2E: switches.tbench ? await runTBenchSmoke(host, page, switches) : null,
     surgicalLoraE2E: switches.surgicalLora ? await runSurgicalLoraSmoke(host, page, adapter) : null,
     dictationE2E: switches.dictation ? await runDictationSmoke(host, page) : null,
   }

@@ -17,14 +17,13 @@ export class Screenshots {
     if (folder) page.enlarge()
   }
 
-  /** Their names begin with their number. */
-  async take(name: string): Promise<void> {
+  async take(name: `${string}.png`): Promise<void> {
     if (!this.#folder) return
     try {
       const picture = await this.#page.capture()
       if (picture.length === 0) return
       await mkdir(this.#folder, { recursive: true })
-      const file = path.join(this.#folder, `${`${this.files.length + 1}`.padStart(2, '0')}-${name}.png`)
+      const file = path.join(this.#folder, name)
       await writeFile(file, picture)
       this.files.push(file)
     } catch (error) {

@@ -6,6 +6,7 @@ import type { LocalServerFacade } from '../../local-servers/exclusivity.ts'
 import type { Qwen4LocalSupervisor } from '../../local-servers/qwen4/supervisor.ts'
 import type { HardwareReport } from '../../models/hardware/hardware-report.ts'
 import type { SearchPlaces } from '../../models/search-places.ts'
+import type { TBenchPracticeCoordinator } from '../tbench/coordinator.ts'
 
 /** What a smoke run needs of the program that it checks. */
 export interface SmokeHost {
@@ -21,6 +22,9 @@ export interface SmokeHost {
     readonly facade: Pick<LocalServerFacade, 'ensureServerBaseUrl'>
   }
   readonly splitRouting: Pick<SplitRouting, 'router' | 'describeSplitRoutingTargets' | 'applyInferenceTarget'>
+  /** Containers in which agents practise. */
+  readonly practice: Pick<TBenchPracticeCoordinator, 'listSessions' | 'close'>
+  readonly localOnlyMode: boolean
   readonly activeCwd: string
   /** False when it could not go there. */
   applyWorkingDirectory(folder: string): boolean

@@ -115,11 +115,6 @@ export class SmokePage {
     return (await this.until(written, patienceMs)) !== null
   }
 
-  /** Writes a prompt and sends it. */
-  async submit(prompt: string): Promise<boolean> {
-    return (await this.write(prompt)) && this.click('app-submit', patienceMs)
-  }
-
   /** A key without a text, in the composer. */
   async press(key: string, testId = 'app-input'): Promise<void> {
     const event = `new KeyboardEvent('keydown', { key: '${key}', code: '${key}', bubbles: true, cancelable: true })`

@@ -23,7 +23,8 @@ const film = [
 
 /** A film of the page in real time, with pictures of its great moments beside it. Needs ffmpeg. */
 export class PageVideo {
-  readonly keyframes: Screenshots
+  readonly #keyframes: Screenshots
+  readonly #keyframesDir: string
   readonly #page: SmokePage
   readonly #output: string
   readonly #frames: { readonly file: string; readonly atMs: number }[] = []
@@ -34,9 +35,16 @@ export class PageVideo {
     this.#page = page
     this.#output = path.resolve(output)
     const { dir, name } = path.parse(this.#output)
-    this.keyframes = new Screenshots(page, path.join(dir, `${name}-keyframes`))
+    this.#keyframesDir = path.join(dir, `${name}-keyframes`)
+    this.#keyframes = new Screenshots(page, this.#keyframesDir)
     this.#filming = this.#film()
     this.#filming.catch(() => {}) // `finish` tells of it, which may be minutes later
+  }
+
+  /** A picture of a great moment. */
+  async keep(moment: string): Promise<void> {
+    const number = `${this.#keyframes.files.length + 1}`.padStart(2, '0')
+    await this.#keyframes.take(`${number}-${moment}.png`)
   }
 
   /** Null without ffmpeg, or when there was nothing to see. Fails when ffmpeg does. */
@@ -57,7 +65,8 @@ export class PageVideo {
         frameCount: this.#frames.length,
         durationSec: Math.round(seconds * 100) / 100,
         bytes: (await stat(this.#output)).size,
-        keyframes: this.keyframes.files,
+        keyframesDir: this.#keyframesDir,
+        keyframes: this.#keyframes.files,
       }
     } finally {
       await rm(folder, { recursive: true, force: true, maxRetries: 5 })

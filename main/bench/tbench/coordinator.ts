@@ -4,6 +4,7 @@ import type { TBenchTaskSummary } from '#shared/contracts/tbench.ts'
 import type { PracticeCalls } from '#shared/ipc/calls/practice.ts'
 import { AGENT_TAVIK_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
 import { messageOf } from '#shared/text/message-of.ts'
+import { personal, untilLeft } from '../../base/person.ts'
 import type { VantrelEngine } from '../../engine/vantrel-engine.ts'
 import type { Feature, TypedCommand } from '../../host/feature.ts'
 import { invokeFamily } from '../../host/ipc/invoke-family.ts'
@@ -63,8 +64,11 @@ interface Practice extends TBenchPracticeSession {
 export class TBenchPracticeCoordinator implements Feature {
   readonly #host: () => PracticeHost
   readonly #places: TBenchCatalogOptions
-  readonly #practices = new Map<string, Practice>()
-  readonly #toldOfLoss = new Set<string>()
+  readonly #practices = personal(
+    () => new Map<string, Practice>(),
+    () => void this.#follow(this.#stopAll()),
+  )
+  readonly #toldOfLoss = personal(() => new Set<string>())
   /** Work that has containers of its own, and removes them at its end. */
   readonly #running = new Set<Promise<unknown>>()
   #syncing: Promise<unknown> = Promise.resolve()
@@ -98,7 +102,7 @@ export class TBenchPracticeCoordinator implements Feature {
   }
 
   async #stopAll(): Promise<void> {
-    await Promise.all([...this.#practices.keys()].map((conversationId) => this.#stop(conversationId)))
+    await Promise.all([...this.#practices().keys()].map((conversationId) => this.#stop(conversationId)))
   }
 
   #follow<Result>(work: Promise<Result>): Promise<Result> {
@@ -113,7 +117,7 @@ export class TBenchPracticeCoordinator implements Feature {
 
   /** The containers that run, as programs outside see them. */
   listSessions(): readonly object[] {
-    return [...this.#practices.values()].map((practice) => {
+    return [...this.#practices().values()].map((practice) => {
       const { containerName, containerWorkdir, conversationId, image, startedAtMs, task, trialId } = practice
       const about = { trialId, conversationId, containerName, containerWorkdir, startedAtMs, task }
       return { ...about, imageTag: image.tag, lastVerification: practice.verification }
@@ -123,8 +127,8 @@ export class TBenchPracticeCoordinator implements Feature {
   /** Whether a conversation has practised in that folder. If its container is gone, the agent learns of it. */
   hasPractised(conversationId: string, folder: string): boolean {
     if (!folder.startsWith(this.#trialsDir + path.sep)) return false
-    if (!this.#practices.has(conversationId) && !this.#toldOfLoss.has(conversationId)) {
-      this.#toldOfLoss.add(conversationId)
+    if (!this.#practices().has(conversationId) && !this.#toldOfLoss().has(conversationId)) {
+      this.#toldOfLoss().add(conversationId)
       this.#host().engine.queueConversationContextNote(conversationId, containerGoneNote)
     }
     return true
@@ -137,7 +141,8 @@ export class TBenchPracticeCoordinator implements Feature {
   async #answer({ conversationId, signal, text }: TypedCommand): Promise<string | undefined> {
     const command = parseTBenchCommand(text)
     if (!command) return tbenchUsageText
-    const run: TBenchRun = { signal, progress: this.#tellProgress(conversationId) }
+    const progress = this.#tellProgress(conversationId)
+    const run: TBenchRun = { signal: AbortSignal.any([signal, untilLeft()]), progress }
     this.#host().selectModel(AGENT_TAVIK_MODEL_OPTION_ID)
     switch (command.subcommand) {
       case 'help':
@@ -167,7 +172,7 @@ export class TBenchPracticeCoordinator implements Feature {
       case 'status':
         return this.#describe(conversationId, run)
       case 'stop': {
-        const practice = this.#practices.get(conversationId)
+        const practice = this.#practices().get(conversationId)
         if (!practice) return 'No active Terminal-Bench container to stop on this conversation.'
         const { containerName, task } = practice
         const finish = run.progress.step(`[tbench stop] docker rm -f ${containerName}`)
@@ -183,7 +188,7 @@ export class TBenchPracticeCoordinator implements Feature {
         return `Stopped Terminal-Bench container ${container} and unbound session container routing.`
       }
       case 'verify': {
-        const practice = this.#practices.get(conversationId)
+        const practice = this.#practices().get(conversationId)
         if (!practice) throw new Error(nothingToVerify)
         return (await this.#verify(practice, run, 'Latest /tbench verify result')).trim()
       }
@@ -202,7 +207,7 @@ export class TBenchPracticeCoordinator implements Feature {
   }
 
   async #describe(conversationId: string, { progress, signal }: TBenchRun): Promise<string> {
-    const practice = this.#practices.get(conversationId)
+    const practice = this.#practices().get(conversationId)
     if (!practice) return nothingAttached
     const { containerName, runtime, verification } = practice
     const finish = progress.step(`[tbench status] Inspect ${containerName}`)
@@ -213,6 +218,7 @@ export class TBenchPracticeCoordinator implements Feature {
   }
 
   async #practise(command: TBenchCommand, conversationId: string, run: TBenchRun): Promise<string | undefined> {
+    const left = untilLeft()
     const { engine, holdPrompts } = this.#host()
     const letPrompts = holdPrompts(conversationId)
     let practice: Practice
@@ -244,6 +250,7 @@ export class TBenchPracticeCoordinator implements Feature {
     }
     if (command.noVerify || !practice.task.hasVerifyScript) return
     await engine.waitForIdle(conversationId || undefined)
+    if (left.aborted) return
     const ended = engine.consumeHeldEndedEvent(conversationId || undefined)
     // A turn that couldn't begin has told its end.
     if (!ended) return
@@ -271,7 +278,7 @@ export class TBenchPracticeCoordinator implements Feature {
     const { pullImage: pull, rebuild, subcommand, suite } = command
     const random = subcommand === 'random'
     const isAgain = subcommand === 'reset' && !command.taskQuery
-    const again = isAgain ? this.#practices.get(conversationId)?.task : undefined
+    const again = isAgain ? this.#practices().get(conversationId)?.task : undefined
     if (isAgain && !again) throw new Error('No active Terminal-Bench task to reset. Run `/tbench <task>` first.')
     const query = again?.id ?? (random ? command.filter : command.taskQuery)
 
@@ -299,8 +306,10 @@ export class TBenchPracticeCoordinator implements Feature {
     await this.#stop(conversationId)
     signal?.throwIfAborted()
     const session = await startTBenchContainer({ ...run, conversationId, image, runtime, task: found, trialsDir })
+    if (signal?.aborted) await removeContainer(runtime, session.containerName)
+    signal?.throwIfAborted()
     const practice: Practice = { ...session, verification: null }
-    this.#practices.set(conversationId, practice)
+    this.#practices().set(conversationId, practice)
     this.#host().engine.bindConversationContainer(conversationId, {
       ...session,
       dockerBin: runtime.dockerBin,
@@ -318,10 +327,10 @@ export class TBenchPracticeCoordinator implements Feature {
   }
 
   async #stop(conversationId: string): Promise<TBenchProcessResult | undefined> {
-    const practice = this.#practices.get(conversationId)
+    const practice = this.#practices().get(conversationId)
     if (!practice) return
-    this.#practices.delete(conversationId)
-    this.#toldOfLoss.add(conversationId)
+    this.#practices().delete(conversationId)
+    this.#toldOfLoss().add(conversationId)
     const { engine } = this.#host()
     engine.bindConversationContainer(conversationId, null)
     engine.queueConversationContextNote(conversationId, containerGoneNote)
@@ -333,14 +342,18 @@ export class TBenchPracticeCoordinator implements Feature {
   }
 
   #tellProgress(conversation: string): TBenchProgress {
+    const left = untilLeft()
     const { engine } = this.#host()
     const of = { conversationId: conversation || undefined }
+    const tell: typeof engine.emitEngineEvent = (event) => {
+      if (!left.aborted) engine.emitEngineEvent(event)
+    }
     return {
-      status: (phase, detail) => engine.emitEngineEvent({ kind: 'turn_status', phase, detail, ...of }),
+      status: (phase, detail) => tell({ kind: 'turn_status', phase, detail, ...of }),
       step(command) {
-        engine.emitEngineEvent({ kind: 'ask', command, ticket: engine.nextExternalTicket(), ...of })
+        tell({ kind: 'ask', command, ticket: engine.nextExternalTicket(), ...of })
         return ({ exitCode: exit, output, timedOut = false }) =>
-          engine.emitEngineEvent({ kind: 'command', command, exit, output, timed_out: timedOut, ...of })
+          tell({ kind: 'command', command, exit, output, timed_out: timedOut, ...of })
       },
     }
   }

@@ -4,6 +4,7 @@ import path from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { defaultDesktopPrefs } from '#shared/contracts/prefs.ts'
 import { type AcpPeerOptions, makeAcpPeer } from '#test/peers/acp-agent.ts'
+import { personLeaves } from '../../base/person.ts'
 import { delegateHostFixture } from '../delegate-host.fixture.ts'
 import { AntigravityDelegateManager } from './antigravity-delegate.ts'
 import { type AntigravityDelegateSettings, antigravitySettings } from './settings.ts'
@@ -194,6 +195,25 @@ test('goes on by itself when there is quota again', async () => {
     expect.stringMatching(/\nTask: A task\n[\s\S]*\nSummary:\n.*it has reset\.\n<\/delegated_agent_result>$/),
   ])
   expect(notes[0]).toContain(about)
+})
+
+test('what is planned for a run can be seen, and stopped', async () => {
+  const { delegate, last, received } = start({}, { autoResumeAfterUsageLimit: true })
+  const wait = async () => {
+    const { subagentId } = await delegate.runTask({ ...task, prompt: '\u26a0 Individual quota reached. Resets in 2s.' })
+    expect(last('subagent_update')?.subagent).toMatchObject({ status: 'failed', resumesAtMs: expect.any(Number) })
+    expect(last('subagent_update')?.subagent.resumesAtMs).toBeGreaterThan(Date.now())
+    return subagentId
+  }
+  await delegate.subagents.stop(await wait())
+  expect(last('subagent_update')?.subagent).toMatchObject({ status: 'failed', resumesAtMs: 0 })
+  await wait()
+  delegate.cancelResumes()
+  expect(last('subagent_update')?.subagent.resumesAtMs).toBe(0)
+  await wait()
+  personLeaves()
+  await new Promise((resolve) => setTimeout(resolve, 3500))
+  expect(received('session/prompt')).toHaveLength(3)
 })
 
 test('waits once more when it would go on too early', async () => {

@@ -3,6 +3,7 @@ import path from 'node:path'
 import type { AntigravityDelegateStatus } from '#shared/contracts/antigravity-status.ts'
 import { messageOf } from '#shared/text/message-of.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
+import { personal, untilLeft } from '../../base/person.ts'
 import type { WatchedStatus } from '../../inference/status/provider-statuses.ts'
 import type { AntigravitySetup } from '../antigravity-setup.ts'
 import { createDelegateRuns } from '../delegate-runs.ts'
@@ -57,6 +58,13 @@ interface KnownRun {
   work?: { readonly stopped: AbortSignal; readonly unheard: string[]; runner?: AcpAgentRunner }
 }
 
+/** What one person has given it to do. */
+interface Kept {
+  readonly runs: Map<string, KnownRun>
+  /** Most people never have one. */
+  runners?: Promise<WarmRunners>
+}
+
 const resumePrompt =
   'Continue from where you left off. Your previous turn stopped because the usage limit was reached; it has reset.'
 
@@ -65,12 +73,16 @@ export class AntigravityDelegateManager implements AntigravitySetup {
   readonly #options: AntigravityDelegateManagerDeps
   readonly #program: AntigravityProgram
   readonly #runs: DelegateRuns
-  readonly #known = new Map<string, KnownRun>()
-  /** Most people never have one. */
-  #runners: Promise<WarmRunners> | undefined
+  readonly #kept = personal(
+    (): Kept => ({ runs: new Map() }),
+    ({ runners }) => void runners?.then((warm) => warm.close()),
+  )
   readonly #configs = new AntigravityConfigOptionsCache()
   readonly #crashes = new CrashHistory()
-  readonly #resumes = new AutoResumeScheduler()
+  readonly #resumes = personal(
+    () => new AutoResumeScheduler((id, resumesAtMs) => this.#tellPlan(id, resumesAtMs)),
+    (resumes) => resumes.cancelAll(),
+  )
   readonly status: WatchedStatus<AntigravityDelegateStatus>
   readonly subagents: ExternalSubagentAdapter
   #isClosed = false
@@ -89,7 +101,7 @@ export class AntigravityDelegateManager implements AntigravitySetup {
     this.#runs = createDelegateRuns(kind, options.host)
     const adapter = this.#runs.adapter((run, text) => this.#say(run, text))
     const stop: ExternalSubagentAdapter['stop'] = (id) => {
-      this.#resumes.cancel(id.trim())
+      this.#resumes().cancel(id.trim())
       return adapter.stop(id)
     }
     this.subagents = { ...adapter, stop, close: () => this.close() }
@@ -111,7 +123,8 @@ export class AntigravityDelegateManager implements AntigravitySetup {
   }
 
   async runTask(given: AntigravityDelegateTaskInput, signal?: AbortSignal): Promise<AntigravityDelegateRunResult> {
-    const earlier = this.#known.get(given.sessionId?.trim() ?? '')
+    const left = untilLeft()
+    const earlier = this.#kept().runs.get(given.sessionId?.trim() ?? '')
     const folder = earlier && folderFor(earlier.run, given)
     const refusal = this.#refusal(folder)
     if (refusal) throw failure(refusal)
@@ -120,13 +133,13 @@ export class AntigravityDelegateManager implements AntigravitySetup {
     }
     if (!earlier) this.#checkQuota(given)
     const launch = earlier ? undefined : await this.#program.prepare(given.environment)
-    const known = earlier ?? (await this.#begin(given))
+    const known = earlier ?? (await this.#begin(given, left))
     const task = earlier
       ? withinLimits({ ...given, executionMode: given.executionMode ?? earlier.task.executionMode }, earlier.task)
       : given
     const { run } = known
     known.task = task
-    this.#resumes.cancel(run.id)
+    this.#resumes().cancel(run.id)
     given.onStarted?.(run.id)
     let end: WorkEnd = { status: 'stopped' }
     await this.#runs.turn(
@@ -145,12 +158,12 @@ export class AntigravityDelegateManager implements AntigravitySetup {
       signal,
     )
     const result = resultOf(known, end)
-    if (given.direct && !this.#isClosed) this.#options.host.onRunCompleted(run, result)
+    if (given.direct && !this.#isClosed && !left.aborted) this.#options.host.onRunCompleted(run, result)
     return result
   }
 
   async getWarmPoolStats() {
-    const runners = await this.#runners
+    const runners = await this.#kept().runners
     return {
       warmIdleRunners: runners?.idleCount ?? 0,
       warmReuseCount: runners?.reuseCount ?? 0,
@@ -186,14 +199,19 @@ export class AntigravityDelegateManager implements AntigravitySetup {
     return this.#program.cancelLogin()
   }
 
-  async close(): Promise<void> {
-    this.#isClosed = true
-    this.#resumes.close()
-    await Promise.all([this.cancelLogin(), this.#runs.close()])
-    await (await this.#runners)?.close()
+  /** Those that wait for a limit don't go on by themselves any more. */
+  cancelResumes(): void {
+    this.#resumes().cancelAll()
   }
 
-  async #begin(task: AntigravityDelegateTaskInput): Promise<KnownRun> {
+  async close(): Promise<void> {
+    this.#isClosed = true
+    this.cancelResumes()
+    await Promise.all([this.cancelLogin(), this.#runs.close()])
+    await (await this.#kept().runners)?.close()
+  }
+
+  async #begin(task: AntigravityDelegateTaskInput, left: AbortSignal): Promise<KnownRun> {
     const folder = path.resolve(task.cwd?.trim() || this.#options.host.defaultFolder())
     const made =
       (task.worktree ?? this.getConfig().worktreeByDefault) &&
@@ -201,6 +219,7 @@ export class AntigravityDelegateManager implements AntigravitySetup {
     // Whoever wants a copy relies on it.
     if (made && !made.ok) throw failure(made.error ?? 'Failed to create isolated git worktree for Antigravity.')
     const worktreePath = made ? made.path : undefined
+    left.throwIfAborted()
     const run = this.#runs.begin({
       parentSessionId: task.parentSessionId?.trim() ?? '',
       conversationId: task.conversationId,
@@ -210,7 +229,7 @@ export class AntigravityDelegateManager implements AntigravitySetup {
       ...(worktreePath && { worktreePath }),
     })
     const known = { run, task }
-    this.#known.set(run.id, known)
+    this.#kept().runs.set(run.id, known)
     return known
   }
 
@@ -222,7 +241,7 @@ export class AntigravityDelegateManager implements AntigravitySetup {
 
   /** What comes while the agent works joins its turn, or is the next one when the agent can't take it any more. */
   async #say({ id }: DelegateRun, text: string): Promise<OperationResult> {
-    const known = this.#known.get(id)
+    const known = this.#kept().runs.get(id)
     if (!known) return { ok: false, error: 'This run has not begun yet.' }
     const { run, task, work } = known
     if (work && !work.stopped.aborted) {
@@ -250,6 +269,7 @@ export class AntigravityDelegateManager implements AntigravitySetup {
   ): Promise<WorkEnd> {
     const work: NonNullable<KnownRun['work']> = { stopped, unheard: [] }
     known.work = work
+    const kept = this.#kept()
     try {
       this.#checkQuota(task)
       const prepared = found ?? (await this.#program.prepare(task.environment))
@@ -260,8 +280,9 @@ export class AntigravityDelegateManager implements AntigravitySetup {
       this.#crashes.check(key)
       const hold = (binaryPath: string, pid: number) => this.#program.runtimes.hold(binaryPath, pid)
       const options = { launch, cwd, authMode, configs: this.#configs, hold }
-      this.#runners ??= import('./warm-runners.ts').then(({ WarmRunners }) => new WarmRunners())
-      return await (await this.#runners).use(options, async (runner, listen) => {
+      stopped.throwIfAborted()
+      kept.runners ??= import('./warm-runners.ts').then(({ WarmRunners }) => new WarmRunners())
+      return await (await kept.runners).use(options, async (runner, listen) => {
         const stop = () => void runner.close()
         stopped.addEventListener('abort', stop, { once: true })
         if (stopped.aborted) stop()
@@ -318,17 +339,25 @@ export class AntigravityDelegateManager implements AntigravitySetup {
     const { usage, usageLimit } = end
     if (!usageLimit) return { status: 'completed', usage, reply: end.reply }
     const { message: error, resetAtMs } = usageLimit
-    if (resetAtMs && settings.autoResumeAfterUsageLimit && !task.environment) this.#resumeAt(resetAtMs, known)
+    // The person may have switched it off meanwhile.
+    const { autoResumeAfterUsageLimit, enabled } = this.getConfig()
+    const goesOn = enabled && autoResumeAfterUsageLimit && !task.environment && !known.work?.stopped.aborted
+    if (resetAtMs && goesOn) this.#resumeAt(resetAtMs, known)
     return { status: 'failed', error, usage, usageLimitResetAtMs: resetAtMs }
   }
 
   /** The agent tells the time of the reset in round numbers, and so sometimes too early. */
   #resumeAt(time: number, known: KnownRun): void {
-    this.#resumes.schedule(known.run.id, time, () => {
+    this.#resumes().schedule(known.run.id, time, () => {
       const resetsAtMs = this.#exhaustedBucket(known.task)?.resetsAtMs
       if (resetsAtMs) this.#resumeAt(resetsAtMs, known)
       else void this.#say(known.run, resumePrompt)
     })
+  }
+
+  #tellPlan(id: string, resumesAtMs: number): void {
+    const run = this.#runs.get(id)
+    if (run) this.#runs.change(run, { resumesAtMs })
   }
 
   #listener(

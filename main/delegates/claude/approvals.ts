@@ -14,7 +14,7 @@ export interface ClaudeLimits {
 export const createCanUseToolHandler =
   (runs: DelegateRuns, run: DelegateRun, { isConfined, isReadOnly }: ClaudeLimits): CanUseTool =>
   async (tool, input, context) => {
-    const { signal } = context
+    const { signal, suggestions = [] } = context
     if (signal.aborted || run.record.status !== 'running') return deny('Delegated Claude run was stopped.')
     const { command, filePath, label } = describeClaudeToolCall(tool, input)
     const resources = [...new Set([context.blockedPath ?? '', filePath])].filter(Boolean)
@@ -32,6 +32,8 @@ export const createCanUseToolHandler =
       return isHarmless ? allowed : deny(outsideOfLimits)
     }
 
+    // Without a rule to keep, Claude Code would ask the same again.
+    const suppressAlwaysAllowRule = context.suppressAlwaysAllowRule || suggestions.length === 0
     const asked = runs.askPermission(
       run,
       {
@@ -43,7 +45,7 @@ export const createCanUseToolHandler =
           trimmedTextOf(context.decisionReason) ??
           `Claude delegate requests ${tool}: ${label}`,
         ...(context.defaultToNo && { defaultToNo: true }),
-        ...(context.suppressAlwaysAllowRule && { suppressAlwaysAllowRule: true }),
+        ...(suppressAlwaysAllowRule && { suppressAlwaysAllowRule }),
       },
       signal,
     )
@@ -52,8 +54,7 @@ export const createCanUseToolHandler =
     if (!answer) return deny(whyUnanswered(run, signal))
     if (answer.reply === 'reject') return deny(answer.message?.trim() || 'Denied by user in Vantrel Desktop.')
     runs.change(run, { currentAction: `Running ${tool}…` })
-    const { suggestions = [], suppressAlwaysAllowRule } = context
-    const isForAlways = answer.reply === 'always' && suggestions.length > 0 && !suppressAlwaysAllowRule
+    const isForAlways = answer.reply === 'always' && !suppressAlwaysAllowRule
     return isForAlways ? { ...allowed, updatedPermissions: suggestions } : allowed
   }
 

@@ -62,6 +62,7 @@ test('people see what it thinks, says and does, and decide on what it asks', asy
     action: 'claude:Read',
     resources: ['a.txt'],
     sessionId: 'ses_shown',
+    suppressAlwaysAllowRule: true, // it suggests none
   })
   await vi.waitFor(() => expect(last('permission_asked')?.action).toBe('claude:Write'))
   await answer('reject')
@@ -197,6 +198,11 @@ test('why it can not begin, or has failed', async () => {
   const failing = await startClaude(script)
   expect(await failing.runTask()).toMatchObject({ ok: false, status: 'failed', error: 'Out of memory' })
   await expect(failing.runTask({ worktree: true })).rejects.toThrow('not a git repository')
+  const copying = await startClaude(script, { worktreeByDefault: true })
+  await copying.runTask()
+  expect(copying.warnings).toEqual([
+    expect.stringMatching(/^Worktree creation skipped \(.*not a git repository.*\); running in \/.*vantrel-project-/),
+  ])
   for (const [settings, reason] of [
     [{ enabled: false }, 'is disabled'],
     [{ binaryPath: '/nowhere/claude' }, 'was not found'],

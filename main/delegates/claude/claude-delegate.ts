@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import type { ClaudeDelegateStatus } from '#shared/contracts/status.ts'
 import { messageOf } from '#shared/text/message-of.ts'
-import { logNonFatalError } from '#shared/text/non-fatal.ts'
+import { personal, untilLeft } from '../../base/person.ts'
 import { type Environment, resolveLoginShellEnv } from '../../base/processes/login-shell-env.ts'
 import type { SecretSlot } from '../../base/settings/secret-slot.ts'
 import { type WatchedStatus, watch } from '../../inference/status/provider-statuses.ts'
@@ -62,7 +62,7 @@ export class ClaudeDelegateManager
 {
   readonly #options: ClaudeDelegateManagerDeps
   readonly #runs: DelegateRuns
-  readonly #known = new Map<string, KnownRun>()
+  readonly #known = personal(() => new Map<string, KnownRun>())
   readonly status: WatchedStatus<ClaudeDelegateStatus>
   readonly subagents: ExternalSubagentAdapter
   #isClosed = false
@@ -101,14 +101,15 @@ export class ClaudeDelegateManager
   }
 
   async runTask(given: ClaudeDelegateTaskInput, signal?: AbortSignal): Promise<ClaudeDelegateRunResult> {
-    const earlier = this.#known.get(given.sessionId?.trim() ?? '')
+    const left = untilLeft()
+    const earlier = this.#known().get(given.sessionId?.trim() ?? '')
     const folder = earlier && folderFor(earlier.session.run, given)
     const refusal = this.#refusal(folder)
     if (refusal) throw refused(refusal)
     if (earlier && folder !== earlier.session.run.record.directory) {
       this.#runs.step(earlier.session.run, { kind: 'moved', directory: folder ?? '' })
     }
-    const known = earlier ?? (await this.#begin(given))
+    const known = earlier ?? (await this.#begin(given, left))
     known.task = earlier
       ? withinLimits({ ...given, permissionMode: given.permissionMode ?? earlier.task.permissionMode }, earlier.task)
       : given
@@ -122,7 +123,7 @@ export class ClaudeDelegateManager
       return end
     }
     await this.#runs.turn(session.run, work, signal)
-    if (given.direct && !this.#isClosed) this.#options.host.onRunCompleted(session.run, result)
+    if (given.direct && !this.#isClosed && !left.aborted) this.#options.host.onRunCompleted(session.run, result)
     return result
   }
 
@@ -138,10 +139,11 @@ export class ClaudeDelegateManager
   }
 
   /** Fails when nothing could come of the task. */
-  async #begin(task: ClaudeDelegateTaskInput): Promise<KnownRun> {
+  async #begin(task: ClaudeDelegateTaskInput, left: AbortSignal): Promise<KnownRun> {
     await this.#findLaunch(task)
     const folder = task.cwd?.trim() || this.#options.host.defaultFolder()
     const worktreePath = await this.#makeWorktree(folder, task)
+    left.throwIfAborted()
     const run = this.#runs.begin({
       parentSessionId: task.parentSessionId?.trim() ?? '',
       conversationId: task.conversationId,
@@ -151,7 +153,7 @@ export class ClaudeDelegateManager
       ...(worktreePath && { worktreePath }),
     })
     const known = { session: new ClaudeSession(this.#runs, run), task }
-    this.#known.set(run.id, known)
+    this.#known().set(run.id, known)
     return known
   }
 
@@ -160,7 +162,10 @@ export class ClaudeDelegateManager
     const made = await createDelegateWorktree(folder, worktree, 'claude-delegate-')
     // Who asks for a copy relies on it; as a habit it is only for projects that can have one.
     if (!made.ok && worktree) throw refused(made.error)
-    if (!made.ok) logNonFatalError('agent/claude-delegate', made.error, 'create-worktree')
+    if (!made.ok) {
+      const warning = `Worktree creation skipped (${made.error ?? 'unknown'}); running in ${folder}`
+      this.#options.host.warn('claude-delegate', warning)
+    }
     return made.path
   }
 
@@ -174,7 +179,7 @@ export class ClaudeDelegateManager
   }
 
   async #say({ id }: DelegateRun, text: string): Promise<OperationResult> {
-    const known = this.#known.get(id)
+    const known = this.#known().get(id)
     if (!known) return { ok: false, error: 'This run has not begun yet.' }
     const { session, task } = known
     if (session.run.record.status === 'running') {

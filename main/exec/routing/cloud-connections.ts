@@ -1,3 +1,4 @@
+import { personal, untilLeft } from '../../base/person.ts'
 import type { CloudClaim, ConnectionEvents } from './cloud-claims.ts'
 import type { CloudGpuSummary } from './hosts.ts'
 import type { InferenceRoute } from './route.ts'
@@ -11,7 +12,10 @@ interface Connection extends CloudClaim {
 
 /** The rented GPUs that are connected, by conversation. */
 export class CloudConnections {
-  readonly #connections = new Map<string, Connection>()
+  readonly #connections = personal(
+    () => new Map<string, Connection>(),
+    () => this.disconnect(everyConversation),
+  )
   readonly #onChange: (route: InferenceRoute | null) => void
 
   /** `onChange` hears where requests go now; null is this computer. */
@@ -25,31 +29,33 @@ export class CloudConnections {
     take: (events: ConnectionEvents) => Promise<CloudClaim>,
     signal?: AbortSignal,
   ): Promise<CloudGpuSummary> {
+    const left = untilLeft()
     this.disconnect(conversationId)
     let connection: Connection | undefined
-    const isCurrent = () => connection !== undefined && this.#connections.get(conversationId) === connection
+    const isCurrent = () => connection !== undefined && this.#connections().get(conversationId) === connection
     const claim = await take({
       onClose: () => {
         if (!isCurrent()) return
-        this.#connections.delete(conversationId)
+        this.#connections().delete(conversationId)
         this.#onChange(null)
       },
       onUpgrade: () => isCurrent() && this.#onChange(claim.route),
     })
-    if (signal?.aborted) claim.close()
-    signal?.throwIfAborted()
+    const stopped = [signal, left].find((each) => each?.aborted)
+    if (stopped) claim.close()
+    stopped?.throwIfAborted()
     this.disconnect(conversationId) // another one may have been made meanwhile
     connection = { ...claim, connectedAtMs: Date.now() }
-    this.#connections.set(conversationId, connection)
+    this.#connections().set(conversationId, connection)
     this.#onChange(claim.route)
     return summarize(connection)
   }
 
   /** Also ends the one that all conversations use; without a conversation, every one. Tells whether there was one. */
   disconnect(conversationId: string): boolean {
-    const scopes = conversationId ? [conversationId, everyConversation] : [...this.#connections.keys()]
-    const ended = scopes.flatMap((scope) => this.#connections.get(scope) ?? [])
-    for (const scope of scopes) this.#connections.delete(scope)
+    const scopes = conversationId ? [conversationId, everyConversation] : [...this.#connections().keys()]
+    const ended = scopes.flatMap((scope) => this.#connections().get(scope) ?? [])
+    for (const scope of scopes) this.#connections().delete(scope)
     for (const connection of ended) connection.close()
     if (ended.length > 0) this.#onChange(null)
     return ended.length > 0
@@ -65,7 +71,7 @@ export class CloudConnections {
   }
 
   #find(conversationId: string): Connection | undefined {
-    const connections = [this.#connections.get(conversationId), this.#connections.get(everyConversation)]
+    const connections = [this.#connections().get(conversationId), this.#connections().get(everyConversation)]
     return connections.find((connection) => connection && connection.transport?.isOpen() !== false)
   }
 }

@@ -4,6 +4,7 @@ import { createServer } from 'node:https'
 import type { AddressInfo } from 'node:net'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { defaultDesktopPrefs } from '#shared/contracts/prefs.ts'
+import { personLeaves } from '../../base/person.ts'
 import type { RemoteTunnelTransport } from '../tunnel/transport.ts'
 import { createPinnedHttpsFetch, normalizeSpkiPin } from './pinned-fetch.ts'
 import { AgentTavikSplitRouter, type SplitRouterDeps } from './split-router.ts'
@@ -112,8 +113,11 @@ test('a tunnel serves its conversation until it closes', async () => {
   expect(transport.close).toHaveBeenCalledTimes(1)
   closeTunnel()
   expect(router.getInferenceTarget('c1')).toBe('local')
+  await router.connectCloudTunnelInvite('of somebody who leaves', 'c1')
+  personLeaves()
+  expect([router.getInferenceTarget('c1'), vi.mocked(transport.close).mock.calls.length]).toEqual(['local', 2])
   await expect(router.connectCloudTunnelInvite('stopped', 'c1', stop.signal)).rejects.toThrow('aborted')
-  expect(transport.close).toHaveBeenCalledTimes(2)
+  expect(transport.close).toHaveBeenCalledTimes(3)
   expect(router.getInferenceTarget('c1')).toBe('local')
   await expect(createRouter().connectCloudTunnelInvite('invite', 'c1')).rejects.toThrow(
     "can't connect to cloud GPUs yet",

@@ -1,8 +1,14 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import type { DesktopPrefs } from '#shared/contracts/prefs.ts'
+import { personal } from '../../base/person.ts'
 import type { RouteTelemetry } from '../../host/ipc/telemetry.ts'
 import type { ConnectTunnel } from '../tunnel/transport.ts'
-import { claimDirectHttpsEndpoint, claimTunnelInvite, type PinnedEndpoint } from './cloud-claims.ts'
+import {
+  type ConnectionEvents,
+  claimDirectHttpsEndpoint,
+  claimTunnelInvite,
+  type PinnedEndpoint,
+} from './cloud-claims.ts'
 import { CloudConnections } from './cloud-connections.ts'
 import { discoverTailnetInferHosts } from './discover-hosts.ts'
 import { classifyInferenceEndpoint } from './endpoint-class.ts'
@@ -35,7 +41,7 @@ export class AgentTavikSplitRouter {
   readonly client: RemoteQwen4Client
   readonly ownComputers: OwnComputers
   readonly #options: SplitRouterDeps
-  readonly #targets = new Map<string, string>()
+  readonly #targets = personal(() => new Map<string, string>())
   readonly #clouds: CloudConnections
   #hosts: readonly RemoteInferHost[] = []
   #lookedAtMs = 0
@@ -60,12 +66,12 @@ export class AgentTavikSplitRouter {
   /** `default` and "" bring the conversation back to what the settings say. */
   setSessionInferenceTarget(conversationId: string, target: string): void {
     const chosen = target.trim()
-    if (chosen && chosen !== 'default') this.#targets.set(conversationId, chosen)
-    else this.#targets.delete(conversationId)
+    if (chosen && chosen !== 'default') this.#targets().set(conversationId, chosen)
+    else this.#targets().delete(conversationId)
   }
 
   getInferenceTarget(conversationId: string): string {
-    const own = this.#targets.get(conversationId)
+    const own = this.#targets().get(conversationId)
     if (own) return own
     const cloud = this.getActiveCloudSummary(conversationId)
     if (cloud) return `${cloud.kind}:${cloud.hostLabel}`
@@ -180,21 +186,20 @@ export class AgentTavikSplitRouter {
   ): Promise<CloudGpuSummary> {
     const { connectTunnel } = this.#options
     if (!connectTunnel) throw new Error("This version can't connect to cloud GPUs yet.")
-    const claimant = await this.#claimant(conversationId)
-    signal?.throwIfAborted()
-    const connected = await this.#clouds.connect(
-      conversationId,
-      (events) => claimTunnelInvite(connectTunnel, invite, claimant, { ...events, signal }),
-      signal,
-    )
-    this.#targets.delete(conversationId)
+    const claim = async (events: ConnectionEvents) => {
+      const claimant = await this.#claimant(conversationId)
+      signal?.throwIfAborted()
+      return claimTunnelInvite(connectTunnel, invite, claimant, { ...events, signal })
+    }
+    const connected = await this.#clouds.connect(conversationId, claim, signal)
+    this.#targets().delete(conversationId)
     return connected
   }
 
   async connectDirectHttpsEndpoint(endpoint: PinnedEndpoint, conversationId: string): Promise<CloudGpuSummary> {
-    const claimant = await this.#claimant(conversationId)
-    const connected = await this.#clouds.connect(conversationId, () => claimDirectHttpsEndpoint(endpoint, claimant))
-    this.#targets.delete(conversationId)
+    const claim = async () => claimDirectHttpsEndpoint(endpoint, await this.#claimant(conversationId))
+    const connected = await this.#clouds.connect(conversationId, claim)
+    this.#targets().delete(conversationId)
     return connected
   }
 

@@ -4,6 +4,7 @@ import type { HostQualification, SplitRoutingState } from '#shared/ipc/calls/spl
 import type { IdeEvent } from '#shared/ipc/events.ts'
 import { numberOf } from '#shared/json/fields.ts'
 import { AGENT_TAVIK_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
+import { personal, untilLeft } from '../../base/person.ts'
 import type { Feature } from '../../host/feature.ts'
 import { createRemoteHostExecutionWorld, type RemoteExecutionBundle } from '../remote/execution-world.ts'
 import type { RemotePlace } from '../remote/remote-tools.ts'
@@ -50,7 +51,12 @@ export class SplitRouting implements Feature<ToolHost> {
   readonly #options: Omit<SplitRouterDeps, 'getPrefs' | 'getExecution'>
   readonly #current: () => SplitRoutingHost
   /** By conversation. */
-  readonly #bundles = new Map<string, RemoteExecutionBundle>()
+  readonly #bundles = personal(
+    () => new Map<string, RemoteExecutionBundle>(),
+    (bundles) => {
+      for (const bundle of bundles.values()) bundle.close()
+    },
+  )
 
   constructor(options: Omit<SplitRouterDeps, 'getPrefs' | 'getExecution'>, current: () => SplitRoutingHost) {
     this.#options = options
@@ -72,7 +78,7 @@ export class SplitRouting implements Feature<ToolHost> {
 
   close(): void {
     this.router.disconnectCloudGpu('')
-    for (const bundle of this.#bundles.values()) bundle.close()
+    for (const bundle of this.#bundles().values()) bundle.close()
   }
 
   /** The one that is named, else the shown one. */
@@ -109,10 +115,11 @@ export class SplitRouting implements Feature<ToolHost> {
     conversationId?: string,
     signal?: AbortSignal,
   ): Promise<SplitRoutingState> {
+    const stopped = orLeft(signal)
     const chosen = target.trim() || 'local'
     const conversation = this.conversationOf(conversationId)
     await this.router.checkInferenceTarget(chosen)
-    signal?.throwIfAborted()
+    stopped.throwIfAborted()
     this.router.disconnectCloudGpu(conversation)
     this.router.setSessionInferenceTarget(conversation, chosen)
     this.#current().applyPrefs({ agentTavikInferenceTarget: chosen })
@@ -138,20 +145,21 @@ export class SplitRouting implements Feature<ToolHost> {
     conversationId?: string,
     signal?: AbortSignal,
   ): Promise<SplitRoutingState> {
+    const stopped = orLeft(signal)
     const conversation = this.conversationOf(conversationId)
     const chosen = target.trim() || 'local'
     if (chosen === 'local') {
       const { ok } = folder.trim() ? await this.#current().requestWorkingDirectory(folder.trim()) : { ok: true }
       if (!ok) throw new Error(`The folder ${folder.trim()} wasn't opened.`)
-      signal?.throwIfAborted()
+      stopped.throwIfAborted()
       await this.#unbind(conversation)
       this.#current().applyPrefs({ agentTavikExecutionTarget: 'local' })
       return this.tell(conversation)
     }
-    const binding = await this.#reach(chosen, folder.trim(), signal)
+    const binding = await this.#reach(chosen, folder.trim(), stopped)
     const { applyPrefs, engine } = this.#current()
-    const before = this.#bundles.get(conversation)
-    this.#bundles.set(conversation, binding.bundle)
+    const before = this.#bundles().get(conversation)
+    this.#bundles().set(conversation, binding.bundle)
     await engine.bindConversationRemoteExecution(conversation, binding)
     before?.close()
     applyPrefs({ agentTavikExecutionTarget: binding.hostLabel })
@@ -159,36 +167,36 @@ export class SplitRouting implements Feature<ToolHost> {
   }
 
   /** Computers that serve only their folders aren't listed, and go by their address. */
-  async #reach(target: string, folder: string, signal?: AbortSignal): Promise<Binding> {
+  async #reach(target: string, folder: string, signal: AbortSignal): Promise<Binding> {
     const name = withoutScheme(target.replace(/^remote:/i, ''))
     const hosts = await this.router.refreshHosts()
     const host = hosts.find((each) => [each.hostname, ...namesOf(each)].some((known) => known.toLowerCase() === name))
     const hostIp = host?.tailnetIpv4 ?? (name.startsWith('100.') ? name : undefined)
     if (!hostIp) throw new Error(`Connected execution host "${target}" is not reachable on Tailscale.`)
-    signal?.throwIfAborted()
+    signal.throwIfAborted()
     const { ownComputers } = this.router
     if (!host) ownComputers.noteTyped(`http://${hostIp}`)
     const rootCwd = folder || host?.workspaceRoots?.[0] || '/home'
     const hostLabel = host?.hostLabel ?? target
     const bundle = createRemoteHostExecutionWorld({ hostIp, hostLabel, rootCwd, ownComputers })
     const close = () => bundle.close()
-    signal?.addEventListener('abort', close, { once: true })
+    signal.addEventListener('abort', close, { once: true })
     try {
       // The host knows where a folder lies that was named without its place.
       const { cwd } = await bundle.client.stepZeroProbe(rootCwd)
-      signal?.throwIfAborted()
+      signal.throwIfAborted()
       return { hostId: host?.hostId ?? hostIp, hostLabel, cwd, bundle }
     } catch (error) {
       close()
       throw error
     } finally {
-      signal?.removeEventListener('abort', close)
+      signal.removeEventListener('abort', close)
     }
   }
 
   async #unbind(conversationId: string): Promise<void> {
-    const bundle = this.#bundles.get(conversationId)
-    this.#bundles.delete(conversationId)
+    const bundle = this.#bundles().get(conversationId)
+    this.#bundles().delete(conversationId)
     await this.#current().engine.bindConversationRemoteExecution(conversationId, null)
     bundle?.close()
   }
@@ -226,7 +234,7 @@ export class SplitRouting implements Feature<ToolHost> {
     const baseUrl = host?.baseUrl ?? (/^https?:\/\//i.test(key) ? key : undefined)
     if (baseUrl) await this.router.client.invalidateGrant(baseUrl)
     const label = host?.hostLabel ?? key
-    for (const conversation of [...this.#bundles.keys()]) {
+    for (const conversation of [...this.#bundles().keys()]) {
       const binding = engine.getConversationRemoteExecution(conversation)
       const isThere = binding && (binding.hostId === host?.hostId || binding.hostLabel === label)
       if (isThere) await this.#unbind(conversation)
@@ -247,6 +255,8 @@ export class SplitRouting implements Feature<ToolHost> {
     return routing
   }
 }
+
+const orLeft = (signal?: AbortSignal) => (signal ? AbortSignal.any([signal, untilLeft()]) : untilLeft())
 
 const namesOf = ({ baseUrl, hostId, hostLabel, tailnetIpv4 }: RemoteInferHost) =>
   [hostId, hostLabel, baseUrl, tailnetIpv4].filter((name) => name !== undefined)

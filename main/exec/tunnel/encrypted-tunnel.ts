@@ -37,6 +37,8 @@ export interface TunnelParts extends Pick<RemoteTunnelTransport, 'kexMode'> {
 
 const usualSearchMs = 1500
 const longestRekeyCheckMs = 30_000
+/** A line that has died says nothing. Signs are counted, and not the time: that goes on while the computer sleeps. */
+const unansweredSigns = 3
 /** Only what is sent shows that the direct path is gone, and whoever waits for an answer sends nothing. */
 const watchDirectEveryMs = 2000
 
@@ -57,6 +59,8 @@ export class EncryptedTunnel implements RemoteTunnelTransport {
   #bytesSinceRekey = 0
   #rekeyedAtMs = Date.now()
   #closedBy: string | undefined
+  /** Signs of life since something came from the other end. */
+  #signs = 0
 
   constructor(parts: TunnelParts) {
     const { invite, keys, kexMode, limits, relay } = parts
@@ -71,7 +75,7 @@ export class EncryptedTunnel implements RemoteTunnelTransport {
     )
     this.#told.promise.catch(() => {}) // nobody may be waiting
     this.#timers = [
-      this.#every(limits.keepaliveMs, 'keepalive_send_failed', () => this.#send(ping())),
+      this.#every(limits.keepaliveMs, 'keepalive_send_failed', () => this.#sendSign()),
       this.#every(watchDirectEveryMs, 'keepalive_send_failed', () => {
         if (this.#direct && this.#requests.areOpen) this.#send(ping())
       }),
@@ -166,6 +170,12 @@ export class EncryptedTunnel implements RemoteTunnelTransport {
     return timer.unref()
   }
 
+  #sendSign(): void {
+    this.#signs++
+    if (this.#signs > unansweredSigns) this.#end('keepalive_unanswered')
+    else this.#send(ping())
+  }
+
   /** Takes the direct path while there is one, and while the host surely has the keys. */
   #send(frame: TunnelFrame): void {
     this.#sendOnce(frame)
@@ -213,6 +223,7 @@ export class EncryptedTunnel implements RemoteTunnelTransport {
     }
     const opened = this.#ring.open(path, number, wire)
     if (!opened) return this.#refuse('aead_auth_failed', path)
+    this.#signs = 0
     const frame = readFrame(opened)
     if (!frame) return this.#refuse('bad_frame_length', path)
     this.#take(frame, path)

@@ -1,4 +1,6 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { WebSocket } from 'ws'
 import { startTunnelPeer, type TunnelPeerOptions } from '#test/peers/tunnel.ts'
 import { connectTunnel } from './connect-tunnel.ts'
 import type { TunnelLimits } from './encrypted-tunnel.ts'
@@ -111,6 +113,17 @@ test('whoever asked learns that an answer broke off', async () => {
   await vi.waitFor(() => expect(gpu.host().cancelled).toEqual([1, 3]))
   gpu.close()
   await expect(second.text()).rejects.toThrow('Cloud GPU E2EE tunnel closed')
+})
+
+test('a line that has died ends the tunnel, however long an answer takes on one that lives', async () => {
+  const { onClose, tunnel } = await open({ answer: () => new Promise(() => {}) }, { keepaliveMs: 50 })
+  const answer = tunnel.fetchImpl(tunnel.virtualOrigin)
+  await wait(500)
+  expect(tunnel.isOpen()).toBe(true)
+  const silence = vi.spyOn(WebSocket.prototype, 'send').mockImplementation(() => {}) // of the relay, which stays open
+  onTestFinished(() => silence.mockRestore())
+  await expect(answer).rejects.toThrow('Cloud GPU E2EE tunnel closed (keepalive_unanswered).')
+  expect(onClose).toHaveBeenCalledTimes(1)
 })
 
 test.for<[string, Partial<TunnelPeerOptions>]>([

@@ -8,6 +8,7 @@ import { Effect } from 'effect'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { startTestEngine } from '#platform/engine/test-engine.ts'
 import { installVmHelper } from '#test/peers/vm-helper.ts'
+import { personLeaves } from '../../base/person.ts'
 import { CoworkVmManager } from './cowork-vms.ts'
 
 const mac = { platform: 'darwin', arch: 'arm64' }
@@ -71,6 +72,17 @@ test('a machine works on a copy without secrets, and its changes come back', asy
   expect(await read('src/run.sh')).toBe('newer')
   expect(vms.getSessionVm('s/1')).toBeUndefined()
   await expect(run('true')).rejects.toThrow('Cowork vsock guest router is closed.')
+})
+
+test('a machine ends when its person leaves, and what it has done is there', async () => {
+  const { project, read, vms } = await setUp()
+  const vm = await vms.bootSessionVm({ sessionId: 's', workspaceRoot: project })
+  await vm.router.invokeTool('s', 'shell', { command: 'echo made > made.txt' })
+  personLeaves()
+  expect(vms.getSessionVm('s')).toBeUndefined()
+  await vms.close()
+  expect(await read('made.txt')).toBe('made\n')
+  await expect(vm.router.invokeTool('s', 'shell', { command: 'true' })).rejects.toThrow('closed')
 })
 
 test("an agent's tools work in the machine, but never against a rule", async () => {

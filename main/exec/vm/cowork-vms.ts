@@ -1,5 +1,7 @@
 import path from 'node:path'
 import type { EnginePlugin } from '#platform/engine/index.ts'
+import { logNonFatalError } from '#shared/text/non-fatal.ts'
+import { personal } from '../../base/person.ts'
 import type { Feature } from '../../host/feature.ts'
 import type { CoworkEgressPolicy } from './egress-policy.ts'
 import type { CoworkEgressProxy } from './egress-proxy.ts'
@@ -39,13 +41,27 @@ interface ToolHost {
   readonly resolveConversationId: (sessionId: string) => string | null
 }
 
+/** By session. */
+interface Machines {
+  readonly sessions: Map<string, Promise<CoworkVmSessionHandle>>
+  readonly running: Map<string, CoworkVmSessionHandle>
+  /** Also ends a machine that is still starting. */
+  readonly closing: AbortController
+}
+
 /** Gives agent sessions virtual machines of their own, in which their tools work on a copy of the project. */
 export class CoworkVmManager implements Feature<ToolHost> {
   readonly #options: CoworkVmManagerOptions
   readonly #rootDir: string
-  readonly #sessions = new Map<string, Promise<CoworkVmSessionHandle>>()
-  readonly #running = new Map<string, CoworkVmSessionHandle>()
-  readonly #closing = new AbortController()
+  readonly #machines = personal(
+    (): Machines => ({ sessions: new Map(), running: new Map(), closing: new AbortController() }),
+    (machines) => {
+      const end = stopAll(machines).catch((error) => logNonFatalError('cowork-vm', error, 'stop'))
+      this.#ending = Promise.all([this.#ending, end])
+    },
+  )
+  /** The machines of people who have left. */
+  #ending: Promise<unknown> = Promise.resolve()
   #conversationOf: ToolHost['resolveConversationId'] = () => null
 
   constructor(options: CoworkVmManagerOptions) {
@@ -62,10 +78,11 @@ export class CoworkVmManager implements Feature<ToolHost> {
   /** Where the tools of a session work, also those of a subagent. */
   machineOf(sessionId: string): CoworkVmSessionHandle | undefined {
     const own = this.getSessionVm(sessionId)
-    if (own || this.#running.size === 0) return own
+    const { running } = this.#machines()
+    if (own || running.size === 0) return own
     const conversation = this.#conversationOf(sessionId)
     if (!conversation) return undefined
-    return this.#running.values().find((other) => conversation === this.#conversationOf(other.sessionId))
+    return running.values().find((other) => conversation === this.#conversationOf(other.sessionId))
   }
 
   inspectReadiness(): CoworkVmReadiness {
@@ -73,30 +90,29 @@ export class CoworkVmManager implements Feature<ToolHost> {
   }
 
   getSessionVm(sessionId: string): CoworkVmSessionHandle | undefined {
-    return this.#running.get(sessionId)
+    return this.#machines().running.get(sessionId)
   }
 
   /** A session that has a machine keeps it. */
   bootSessionVm(request: CoworkVmBootRequest): Promise<CoworkVmSessionHandle> {
     const { sessionId } = request
-    const known = this.#sessions.get(sessionId)
+    const machines = this.#machines()
+    const known = machines.sessions.get(sessionId)
     if (known) return known
-    const booting = this.#boot(request)
-    this.#sessions.set(sessionId, booting)
+    const booting = this.#boot(request, machines)
+    machines.sessions.set(sessionId, booting)
     booting.then(
-      (session) => this.#running.set(sessionId, session),
-      () => this.#sessions.delete(sessionId),
+      (session) => machines.running.set(sessionId, session),
+      () => machines.sessions.delete(sessionId),
     )
     return booting
   }
 
   async close(): Promise<void> {
-    this.#closing.abort() // also ends a machine that is still starting
-    const sessions = await Promise.allSettled(this.#sessions.values())
-    await Promise.all(sessions.map((session) => session.status === 'fulfilled' && session.value.syncAndStop()))
+    await Promise.all([this.#ending, stopAll(this.#machines())])
   }
 
-  async #boot(request: CoworkVmBootRequest): Promise<CoworkVmSessionHandle> {
+  async #boot(request: CoworkVmBootRequest, machines: Machines): Promise<CoworkVmSessionHandle> {
     const { homeDir, source, warn } = this.#options
     const { bootSessionVm } = await import('./boot-session-vm.ts')
     const programFolder = path.join(homeDir, '.vantrel', 'bin')
@@ -105,15 +121,21 @@ export class CoworkVmManager implements Feature<ToolHost> {
       programFolder,
       source,
       warn,
-      signal: this.#closing.signal,
+      signal: machines.closing.signal,
     })
     return {
       ...session,
       syncAndStop: () => {
-        this.#running.delete(session.sessionId)
-        this.#sessions.delete(session.sessionId)
+        machines.running.delete(session.sessionId)
+        machines.sessions.delete(session.sessionId)
         return session.syncAndStop()
       },
     }
   }
+}
+
+async function stopAll({ closing, sessions }: Machines): Promise<void> {
+  closing.abort()
+  const ended = await Promise.allSettled(sessions.values())
+  await Promise.all(ended.map((session) => session.status === 'fulfilled' && session.value.syncAndStop()))
 }

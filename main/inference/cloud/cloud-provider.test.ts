@@ -1,5 +1,8 @@
+import { once } from 'node:events'
+import { createServer, request } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { Effect } from 'effect'
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { startTestEngine } from '#platform/engine/test-engine.ts'
 import type { ChatModelOptions } from '#test/peers/chat-model.ts'
 import { type CloudProviderOptions, createNeonCloudProvider } from './cloud-provider.ts'
@@ -89,6 +92,29 @@ test('without an account nothing is sent', async () => {
   const { error } = await event('session.execution.failed')
   expect(error.message).toBe('Log in to Vantrel to run Gemini 4 Neon inference.')
   expect(model.requests).toEqual([])
+})
+
+test('a prompt waits until the cloud can be reached', async () => {
+  const address = createServer().listen(0, '127.0.0.1')
+  await once(address, 'listening')
+  const { port } = address.address() as AddressInfo
+  address.close()
+  const onTurnStatus = vi.fn()
+  const getInferenceUrl = () => `http://127.0.0.1:${port}/chat/completions`
+  const { ask, model } = await start([['Hello.']], { getInferenceUrl, onTurnStatus })
+  const asked = ask('Hi')
+  await vi.waitFor(() => expect(onTurnStatus.mock.calls.length).toBeGreaterThan(2))
+  const cloud = createServer((asking, answer) => {
+    const { headers, method, url } = asking
+    const forwarded = request(new URL(model.url).origin + '/v1' + url, { headers, method }, (told) => {
+      answer.writeHead(told.statusCode!, told.headers)
+      told.pipe(answer)
+    })
+    asking.pipe(forwarded)
+  }).listen(port, '127.0.0.1')
+  onTestFinished(() => void cloud.close())
+  await asked
+  expect(model.requests).toHaveLength(1)
 })
 
 test('an endpoint that can not read compressed requests gets no more of them', async () => {

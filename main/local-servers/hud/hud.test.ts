@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { Events } from '#platform/shell/emitter.ts'
 import type { ShellWindow } from '#platform/shell/types.ts'
 import type { Qwen4TelemetryFrame } from '#shared/contracts/qwen4-telemetry.ts'
+import { personLeaves } from '../../base/person.ts'
 import type { StreamProgress } from '../../host/ipc/telemetry.ts'
 import { resolveQwen4LocalPaths } from '../qwen4/paths.ts'
 import { Popout } from './popout.ts'
@@ -43,6 +44,15 @@ const progress: StreamProgress = {
   latestPiece: 'Let me\n see',
   sessionId: 'ses_1',
 }
+
+test('whoever leaves takes their last words along', () => {
+  const { hub, frames } = watch(qwen4)
+  hub.recordStreamProgress(progress)
+  expect(hub.buildFrame().metrics.latestTokenPreview).toBe('Let me see')
+  personLeaves()
+  expect(frames.at(-1)).toMatchObject({ phase: 'idle', turnId: '' })
+  for (const frame of [frames.at(-1), hub.buildFrame()]) expect(JSON.stringify(frame)).not.toContain('Let me see')
+})
 
 test.each([qwen4, 'agent-tavik/agent-tavik'])('a turn of %s can be watched', (modelId) => {
   vi.useFakeTimers({ toFake: ['performance'] })

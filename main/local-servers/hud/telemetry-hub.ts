@@ -6,6 +6,7 @@ import type {
 import { type InferenceCounters, normalizeInferenceTelemetry } from '#shared/contracts/qwen4-telemetry.ts'
 import { isQwen4ModelId, QWEN4_LOCAL_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
 import { isAgentTavikModelSelection } from '#shared/models/model-selection.ts'
+import { personal } from '../../base/person.ts'
 import type { EngineHostEvent } from '../../host/ipc/host-event.ts'
 import type { InferenceTelemetry, RouteTelemetry, StreamProgress } from '../../host/ipc/telemetry.ts'
 import { findModelVariant } from '../../models/catalogue/catalogue.ts'
@@ -40,6 +41,17 @@ interface Activity extends Partial<InferenceCounters> {
   readonly activeChannel: Qwen4TelemetryFrame['activeChannel']
 }
 
+/** The turn that runs, or the last one. */
+interface LastTurn {
+  turn: { readonly conversationId: string; readonly turnId: string; readonly modelId: string }
+  activity: Activity
+}
+
+const atRest = (): LastTurn => ({
+  turn: { conversationId: '', turnId: '', modelId: '' },
+  activity: { phase: 'idle', activeChannel: 'none' },
+})
+
 /**
  * Shows the Qwen4 model of this computer at work: gathers what engine, providers and server tell, and makes frames of it
  * while a page watches.
@@ -49,8 +61,10 @@ export class Qwen4TelemetryHub {
   #subscribed = false
   #seq = 0
   #pushedAt = Number.NEGATIVE_INFINITY
-  #turn = { conversationId: '', turnId: '', modelId: '' }
-  #activity: Activity = { phase: 'idle', activeChannel: 'none' }
+  readonly #last = personal(atRest, (left) => {
+    Object.assign(left, atRest())
+    this.#push()
+  })
   #route: RouteTelemetry | null = null
   #executionHostLabel: string | undefined
 
@@ -60,11 +74,13 @@ export class Qwen4TelemetryHub {
 
   /** Qwen4 is chosen, or answers just now. */
   isQwen4Active(): boolean {
-    return runsOnQwen4(this.#options.getSelectedModel()) || (this.#isTurnRunning && runsOnQwen4(this.#turn.modelId))
+    return (
+      runsOnQwen4(this.#options.getSelectedModel()) || (this.#isTurnRunning && runsOnQwen4(this.#last().turn.modelId))
+    )
   }
 
   get #isTurnRunning(): boolean {
-    return this.#activity.phase !== 'idle' && this.#activity.phase !== 'error'
+    return this.#last().activity.phase !== 'idle' && this.#last().activity.phase !== 'error'
   }
 
   /** For all pages together. Gives the first frame when there is something to see. */
@@ -137,7 +153,7 @@ export class Qwen4TelemetryHub {
     if (!runsOnQwen4(request.modelId || this.#options.getSelectedModel())) return
     const { promptTokens, cachedTokens, completionTokens, reasoningTokens, decodeTokPerSec, prefillMs } = request
     const { decodeMs, elapsedMs, avgAccept, draftK, visionTokens } = request
-    const imageCount = visionTokens ? Math.max(1, this.#activity.imageCount ?? 0) : 0
+    const imageCount = visionTokens ? Math.max(1, this.#last().activity.imageCount ?? 0) : 0
     this.#change({
       promptTokens,
       cachedTokens,
@@ -157,8 +173,8 @@ export class Qwen4TelemetryHub {
   // Frames
 
   buildFrame(): Qwen4TelemetryFrame {
-    const { phase, activeChannel } = this.#activity
-    const { conversationId, turnId, modelId } = this.#turn
+    const { phase, activeChannel } = this.#last().activity
+    const { conversationId, turnId, modelId } = this.#last().turn
     const selected = this.#options.getSelectedModel()
     const serverState = this.#options.qwen4.getServerSnapshot().state
     this.#seq += 1
@@ -217,7 +233,7 @@ export class Qwen4TelemetryHub {
 
   #metrics(): Qwen4TelemetryMetrics {
     const { qwen4 } = this.#options
-    const { phase, activeChannel, draftK, avgAccept, ...counters } = this.#activity
+    const { phase, activeChannel, draftK, avgAccept, ...counters } = this.#last().activity
     const isDrafting = qwen4.isMtpActive()
     return normalizeInferenceTelemetry({
       promptTokens: 0,
@@ -240,10 +256,10 @@ export class Qwen4TelemetryHub {
   #enterTurn({ conversationId, sessionId }: { readonly conversationId?: string; readonly sessionId?: string }) {
     const ids = known({ conversationId: conversationId || undefined, turnId: sessionId || undefined })
     if (this.#isTurnRunning) {
-      this.#turn = { ...this.#turn, ...ids }
+      this.#last().turn = { ...this.#last().turn, ...ids }
       return
     }
-    this.#turn = { conversationId: '', turnId: '', ...ids, modelId: this.#options.getSelectedModel() }
+    this.#last().turn = { conversationId: '', turnId: '', ...ids, modelId: this.#options.getSelectedModel() }
     this.#change({
       phase: 'prefill',
       activeChannel: 'none',
@@ -257,7 +273,7 @@ export class Qwen4TelemetryHub {
   }
 
   #useTool(activeToolName: string) {
-    this.#change({ ...callingTool, activeToolName, toolCallCount: (this.#activity.toolCallCount ?? 0) + 1 })
+    this.#change({ ...callingTool, activeToolName, toolCallCount: (this.#last().activity.toolCallCount ?? 0) + 1 })
     this.#push()
   }
 
@@ -279,7 +295,7 @@ export class Qwen4TelemetryHub {
   }
 
   #leave() {
-    this.#turn = { ...this.#turn, modelId: '' }
+    this.#last().turn = { ...this.#last().turn, modelId: '' }
     this.#options.onNonQwen4ModelSelected()
   }
 
@@ -290,7 +306,7 @@ export class Qwen4TelemetryHub {
   }
 
   #change(change: Partial<Activity>) {
-    this.#activity = { ...this.#activity, ...change }
+    this.#last().activity = { ...this.#last().activity, ...change }
   }
 
   #push() {

@@ -1,3 +1,4 @@
+import { booleanOf, type JsonRecord, recordOf } from '#shared/json/fields.ts'
 import { isOwnListener } from '../../base/processes/listener-owner.ts'
 import { probeSidecarHealth } from '../../base/processes/sidecar.ts'
 import type { ActiveAdapter } from './adapters.ts'
@@ -23,9 +24,15 @@ export async function findServerAt(root: string, isNamed: boolean): Promise<Acti
   if (!isNamed && !(await isOwnListener(Number(new URL(root).port)))) return null
   const health = await probeSidecarHealth(root, parseQwen4Health)
   if (!health) return isNamed && (await answers(root)) ? { ...silent, root } : null
-  // Servers that people run themselves often tell their context's size only here.
-  const props = health.ctx === null ? await fetchQwen4ServerProps(root).catch(() => ({})) : {}
-  return { root, health, contextTokens: readContextTokens(props, health.ctx), adapter: null }
+  // Servers that people run themselves often tell only here how large their context is, and whether they see pictures.
+  const props: JsonRecord = health.ctx === null ? await fetchQwen4ServerProps(root).catch(() => ({})) : {}
+  const visionReady = health.visionReady ?? booleanOf(recordOf(props.modalities)?.vision)
+  return {
+    root,
+    health: { ...health, visionReady },
+    contextTokens: readContextTokens(props, health.ctx),
+    adapter: null,
+  }
 }
 
 /** Says nothing of itself. */

@@ -166,7 +166,7 @@ async function runOwnServer(answers: Record<string, unknown>) {
 test.for(['found at its port', 'named by its address'])("a server of the person's own is used: %s", async (how) => {
   const { port, close } = await runOwnServer({
     'GET /health': { status: 'ok' },
-    'GET /v1/props': { default_generation_settings: { n_ctx: 2048 } },
+    'GET /v1/props': { default_generation_settings: { n_ctx: 2048 }, modalities: { vision: true } },
   })
   const address = `http://127.0.0.1:${port}`
   const isNamed = how === 'named by its address'
@@ -176,12 +176,12 @@ test.for(['found at its port', 'named by its address'])("a server of the person'
   expect(await supervisor.ensureServerBaseUrl()).toBe(`${address}/v1`)
   // Or a conversation would outgrow it.
   expect(supervisor.getEffectiveContextTokens()).toBe(2048)
+  expect(supervisor.isVisionReady()).toBe(true)
   expect(await supervisor.restartServerBaseUrl()).toBe(`${address}/v1`)
   close()
-  await supervisor.lookForServer()
+  if (isNamed) await supervisor.lookForServer()
+  else await expect(supervisor.ensureServerBaseUrl()).rejects.toThrow(`${address} has gone: start it again`)
   expect(supervisor.getServerSnapshot()).toMatchObject({ state: 'idle', baseUrl: address })
-  if (isNamed) return
-  await expect(supervisor.restartServerBaseUrl()).rejects.toThrow(`${address} has gone: start it again`)
 })
 
 test('adapters are changed in the way that the server knows', async () => {

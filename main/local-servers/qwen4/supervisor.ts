@@ -344,7 +344,9 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
       if (this.#state.server?.root !== root) this.#update({ server: await this.#lookAt(root), error: null })
       return root
     }
-    const server = (await this.#findServer()) ?? (await this.#start(signal))
+    const found = await this.#findServer()
+    if (!found) this.#update({ server: null })
+    const server = found ?? (await this.#start(signal))
     signal.throwIfAborted()
     this.#update({ server, startup: null, error: null })
     return server.root

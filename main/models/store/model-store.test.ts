@@ -115,6 +115,13 @@ test('files that were touched are checked again, not fetched again, and deleted 
   expect(await readdir(store.rootDir)).toEqual([])
 })
 
+test('an overlay can not be checked without its model', async () => {
+  const { homeDir } = await openStore()
+  const { id, baseVariantId } = zuzuravVariants.find(({ overlayKind }) => overlayKind)!
+  const { transfers } = new QuorlixModelStore({ homeDir, env: {} })
+  await expect(transfers.verifyVariant(id)).rejects.toThrow(`Base checkpoint "${baseVariantId}" is not downloaded yet.`)
+})
+
 test('a folder that can not be read is no end of everything', async () => {
   const { store, transfers, folder, variant } = await openStore()
   await mkdir(store.rootDir, { recursive: true })

@@ -229,7 +229,7 @@ export class StoreTransfers extends TypedEventEmitter<TransferEvents> {
   async verifyVariant(id: string): Promise<VerifiedModelManifest> {
     const model = this.#places.variant(id)
     const base = this.#places.baseOf(model)
-    if (base && !readVerifiedManifest(base)) await this.#verify(base)
+    if (base && !readVerifiedManifest(base)) await this.#verify(base, `Base checkpoint "${base.id}"`)
     return this.#verify(model)
   }
 
@@ -237,13 +237,14 @@ export class StoreTransfers extends TypedEventEmitter<TransferEvents> {
     return this.#verify(this.#places.companion(id))
   }
 
-  async #verify(model: StoredModel): Promise<VerifiedModelManifest> {
+  /** `name` is what people read of a model that isn't there. */
+  async #verify(model: StoredModel, name?: string): Promise<VerifiedModelManifest> {
     for (const { fileName, path } of model.files) {
       if ((await lengthOf(path)) > 0) continue
       throw new ModelVerificationError({
         variantId: model.id,
         filePath: path,
-        message: `${kindOfFile(model)} "${fileName}" is not downloaded yet.`,
+        message: `${name ?? `${kindOfFile(model)} "${fileName}"`} is not downloaded yet.`,
       })
     }
     return this.#run(model, 'check', async (work) => {

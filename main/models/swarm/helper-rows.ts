@@ -7,7 +7,7 @@ import {
   type SwarmTracker,
   type SwarmTransfer,
 } from '#shared/contracts/swarm.ts'
-import { redactTrackerCredentials } from './redact-swarm.ts'
+import { redactMagnet, redactTrackerCredentials } from './redact-swarm.ts'
 
 export interface HelperRows {
   readonly discovery: SwarmSeedingStatus['discovery']
@@ -22,7 +22,7 @@ export function readHelperRows(record: unknown): HelperRows {
   const shown = torrents.map((torrent) => ({
     ...torrent,
     files: torrent.files.length > 0 ? torrent.files : [onlyFileOf(torrent)],
-    magnet: redactTrackerCredentials(torrent.magnet),
+    magnet: redactMagnet(torrent.magnet),
     error: redactTrackerCredentials(torrent.error),
   }))
   return { discovery, peers, trackers, torrents: shown }

@@ -55,7 +55,7 @@ async function writePublishedModel(folder: string) {
 
 test('a model goes from one person to another, and on from there', async () => {
   const [giver, taker] = [await openLibrary(), await openLibrary()]
-  const model = await writeModelFile(giver.folder, { fileName: 'small.gguf' })
+  const model = await writeModelFile(giver.folder, { fileName: 'Модель.gguf' })
   giver.swarm.start()
   await expect.poll(() => giver.status().torrents).toMatchObject([{ state: 'unshared', filePath: model }])
   expect(await giver.swarm.addFile(model)).toBe(true)
@@ -69,7 +69,7 @@ test('a model goes from one person to another, and on from there', async () => {
   ])
   expect(second).toEqual(first)
   const [coming] = taker.status().torrents!
-  expect(coming).toMatchObject({ state: 'downloading', displayName: 'small.gguf' })
+  expect(coming).toMatchObject({ state: 'downloading', displayName: 'Модель.gguf' })
   await expect.poll(() => taker.status().torrents).toMatchObject([{ state: 'unshared', filePath: coming!.filePath }])
   expect(await readFile(coming!.filePath)).toEqual(await readFile(model))
   await taker.swarm.addFile(coming!.filePath)
@@ -116,6 +116,33 @@ test("others get the catalogue's models and what the person has chosen, nothing 
   await writeModelFile(folder, { fileName: custom, answer: 'Only for me' })
   after.swarm.syncSwarmSeeds()
   await expect.poll(() => statesOf(after.status())).toMatchObject({ [custom]: 'unshared' })
+})
+
+test('what is paused stays so after a restart, until it may go on', async () => {
+  const before = await openLibrary()
+  const files = await Promise.all(
+    ['a', 'b'].map((answer) => writeModelFile(before.folder, { answer, fileName: `${answer}.gguf` })),
+  )
+  const statesOf = ({ torrents = [] }: SwarmSeedingStatus) => torrents.map(({ state }) => state).sort()
+  before.swarm.share(files)
+  await expect.poll(() => statesOf(before.status())).toEqual(['seeding', 'seeding'])
+  expect(before.swarm.seeding.order('PAUSE_TORRENT', files[0]!)).toBe(true)
+  await expect.poll(() => statesOf(before.status())).toEqual(['paused', 'seeding'])
+  await before.swarm.close()
+
+  const after = await openLibrary(before.homeDir)
+  after.swarm.start()
+  await expect.poll(() => statesOf(after.status())).toEqual(['paused', 'seeding'])
+  expect(after.swarm.seeding.findTorrentByIdOrPath(files[0]!)?.state).toBe('paused')
+  after.swarm.seeding.pauseAll(true)
+  await after.swarm.close()
+
+  const last = await openLibrary(before.homeDir)
+  last.swarm.start()
+  await expect.poll(() => statesOf(last.status())).toEqual(['paused', 'paused'])
+  expect(last.status().pausedAll).toBe(true)
+  last.swarm.seeding.pauseAll(false)
+  await expect.poll(() => statesOf(last.status())).toEqual(['seeding', 'seeding'])
 })
 
 test('a choice that the disk does not take holds, so that nobody publishes a model twice', async () => {

@@ -12,6 +12,7 @@ import type { SwarmHelper } from './helper-process.ts'
 import { isModelFileBelow, listSeedableModelFiles } from './seedable-files.ts'
 import { SeedingRewards } from './seeding-rewards.ts'
 import { SharingChoices } from './sharing-choices.ts'
+import { SharingPauses } from './sharing-pauses.ts'
 import { limitOf, SwarmSeedManager } from './swarm-seeding.ts'
 import { SwarmTransferSupervisor } from './swarm-transfers.ts'
 
@@ -48,7 +49,8 @@ export class ModelSwarm extends TypedEventEmitter<{ change: [] }> {
     const getDriftmarkKey = () => this.driftmarkKey.load()
     const onChange = () => void this.emit('change')
     this.catalogue = new DriftmarkCatalogue(helper)
-    this.seeding = new SwarmSeedManager({ helper, getPrefs, getDriftmarkKey, onChange, warn })
+    const pauses = new SharingPauses(store.rootDir)
+    this.seeding = new SwarmSeedManager({ helper, pauses, getPrefs, getDriftmarkKey, onChange, warn })
     this.transfers = new SwarmTransferSupervisor({
       helper,
       getDriftmarkKey,

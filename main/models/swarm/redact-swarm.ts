@@ -12,6 +12,24 @@ export const redactTrackerCredentials = (text = ''): string =>
     .replace(/(https?:\/\/[^/\s]*:6970)\/[^/\s]+\/(announce|scrape)/gi, '$1/<redacted>/$2')
     .replace(/([a-z][\w+.-]{0,30}:\/\/)[^/\s@]+@/gi, '$1')
 
+/**
+ * A magnet link as it is shown and copied. Of trackers and mirrors only those stay whose address can't hold a secret: a host,
+ * a port and `announce`.
+ */
+export function redactMagnet(magnet: string): string {
+  const [start = '', ...parts] = magnet.split(/[?&]/)
+  const shown = parts.filter((part) => {
+    const [, address] = /^(?:tr|ws|as|xs)(?:\.\d+)?=(.*)$/i.exec(part) ?? []
+    return address === undefined || isPlainAddress(address)
+  })
+  return parts.length > 0 ? `${start}?${shown.join('&')}` : magnet
+}
+
+function isPlainAddress(encoded: string): boolean {
+  const [address = ''] = new URLSearchParams(`=${encoded}`).values()
+  return /^[a-z]+:\/\/(?:[\w.-]+|\[[\da-f:.]+\])(?::\d+)?(?:\/(?:announce)?)?$/i.test(address)
+}
+
 /** The same for readers outside the program, also within magnet links. A second time changes nothing. */
 export const redactTrackerUrlsInText = (text = ''): string =>
   redactTrackerCredentials(text)

@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
 import path from 'node:path'
-import { parseRecord } from '#shared/json/fields.ts'
+import { type JsonRecord, parseRecord } from '#shared/json/fields.ts'
 import { writeFileAtomicSync } from '../../base/files/atomic-file.ts'
 import { statsOf } from '../../base/files/stats-of.ts'
 
@@ -14,7 +14,7 @@ export class SharingChoices {
   constructor(rootDir: string) {
     this.#rootDir = rootDir
     this.#file = path.join(rootDir, 'sharing.json')
-    this.#choices = new Map(Object.entries(readChoices(this.#file)))
+    this.#choices = new Map(Object.entries(readKept(this.#file)))
   }
 
   /** Files that the person has chosen, as they were then. */
@@ -41,11 +41,12 @@ export class SharingChoices {
   }
 }
 
-function readChoices(file: string) {
+/** What an earlier run of the program has written down. */
+export function readKept(file: string): JsonRecord {
   try {
     return parseRecord(readFileSync(file, 'utf8')) ?? {}
   } catch {
-    return {} // nothing was chosen yet
+    return {} // nothing yet
   }
 }
 

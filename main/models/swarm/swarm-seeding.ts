@@ -4,10 +4,12 @@ import { booleanOf, type JsonRecord, numberOf, recordOf, textOf } from '#shared/
 import { statsOf } from '../../base/files/stats-of.ts'
 import { HelperProcess, type SwarmHelper } from './helper-process.ts'
 import { type HelperRows, readHelperRows } from './helper-rows.ts'
+import type { SharingPauses } from './sharing-pauses.ts'
 
 export interface SeedingOptions {
   /** Null: nothing is ever shared. */
   readonly helper: SwarmHelper | null
+  readonly pauses: SharingPauses
   readonly getPrefs: () => SeedingPrefs
   readonly getDriftmarkKey: () => string | null
   readonly onChange: () => void
@@ -52,10 +54,11 @@ export class SwarmSeedManager {
   #rows = noRows
   #discovery: HelperRows['discovery']
   #uploadedBytesTotal = 0
-  #pausedAll = false
+  #pausedAll: boolean
 
   constructor(options: SeedingOptions) {
     this.#options = options
+    this.#pausedAll = options.pauses.isAll
   }
 
   /** Those that others get from here. */
@@ -89,6 +92,7 @@ export class SwarmSeedManager {
 
   async #detach(file: string): Promise<void> {
     this.#wanted.delete(file)
+    this.#options.pauses.forget(file)
     if (!this.#helper || !this.#told.delete(file)) return
     const left = new Promise<void>((resolve) => {
       this.#leaving.set(file, resolve)
@@ -106,6 +110,7 @@ export class SwarmSeedManager {
 
   pauseAll(isPaused: boolean): void {
     this.#pausedAll = isPaused
+    this.#options.pauses.pauseAll(isPaused)
     this.#helper?.say(isPaused ? 'PAUSE' : 'RESUME')
     this.#options.onChange()
   }
@@ -114,7 +119,12 @@ export class SwarmSeedManager {
   order(order: 'PAUSE_TORRENT' | 'RESUME_TORRENT' | 'VERIFY' | 'REANNOUNCE', key: string): boolean {
     const torrent = this.findTorrentByIdOrPath(key)
     if (!torrent || !this.#helper) return false
-    if (order === 'RESUME_TORRENT') this.#pausedAll = false
+    const { pauses } = this.#options
+    if (order === 'PAUSE_TORRENT') pauses.pause(torrent.filePath)
+    if (order === 'RESUME_TORRENT') {
+      this.#pausedAll = false
+      pauses.resume(torrent.filePath, this.#told)
+    }
     this.#helper.say(order, key)
     return true
   }
@@ -246,6 +256,8 @@ export class SwarmSeedManager {
       // Every other line says that something was done; the figures after it have to be asked for.
       const file = textOf(record.path) ?? ''
       if (record.event === 'detached') this.#leaving.get(file)?.()
+      // Before, the helper doesn't know the file.
+      if (record.event === 'added' && this.#options.pauses.has(file)) this.#helper?.say('PAUSE_TORRENT', file)
       this.#helper?.say('STATUS')
     }
     this.#options.onChange()

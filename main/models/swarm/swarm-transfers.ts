@@ -12,7 +12,6 @@ import type { DriftmarkCatalogue } from './driftmark-catalogue.ts'
 import { withoutGateWords } from './fetch-by-helper.ts'
 import { HelperProcess, type SwarmHelper } from './helper-process.ts'
 import { readHelperRows } from './helper-rows.ts'
-import { redactTrackerCredentials } from './redact-swarm.ts'
 import { isMeant, type SwarmActiveTransfers } from './swarm-seeding.ts'
 import { planTransfer, readKeptTransfers, type SwarmTransferRequest, type TransferPlan } from './transfer-plan.ts'
 
@@ -257,7 +256,7 @@ function newEntry(plan: TransferPlan, rootDir: string): Entry {
     files: [file],
     state: 'downloading',
     headerGate: /\.gguf$/i.test(fileName) ? 'pending' : 'raw',
-    magnet: redactTrackerCredentials(magnet),
+    magnet,
   })
   return { id, outPath, plan, helper: null, row, peers: [], trackers: [] }
 }

@@ -23,3 +23,15 @@ test('other sources are told apart by a short hash, whatever a link says beside 
   expect(folders[0]).toMatch(/^model-[0-9a-f]{8}$/)
   expect(folders.map((folder) => folders.indexOf(folder))).toEqual([0, 0, 2, 3, 3, 5])
 })
+
+test.each([
+  ['Модель', 'Модель.gguf'],
+  ['हिन्दी मॉडल.gguf', 'हिन्दी-मॉडल.gguf'],
+  ['???', 'model.gguf'],
+  ['..', 'model.gguf'],
+  ['.hidden.gguf', 'hidden.gguf'],
+  [`${'a'.repeat(200)}.safetensors`, `${'a'.repeat(108)}.safetensors`],
+  [`x${'я'.repeat(200)}`, `x${'я'.repeat(57)}.gguf`],
+])('a file keeps its name and its ending: %s', (displayName, fileName) => {
+  expect(planTransfer({ displayName, magnet: 'magnet:?xt=urn:btih:aa' }, {}).fileName).toBe(fileName)
+})

@@ -81,7 +81,7 @@ export function planTransfer(request: SwarmTransferRequest, { repo, torrent }: T
     (magnet && magnetDisplayName(magnet)) ||
     (webseedUrl && path.basename(URL.parse(webseedUrl)?.pathname ?? '')) ||
     'swarm-download.gguf'
-  const hasExtension = /\.[a-z\d]{2,12}$/i.test(name)
+  const hasExtension = fileEnding.test(name)
   return {
     magnet,
     torrentPath,
@@ -90,7 +90,7 @@ export function planTransfer(request: SwarmTransferRequest, { repo, torrent }: T
     sha256: request.sha256 || (inRepo?.sha256.length === 64 ? inRepo.sha256.toLowerCase() : undefined),
     expectedBytes: request.expectedBytes || inTorrent?.bytes || torrent?.totalBytes || 0,
     folderName: folderNameOf(name, { repoId, torrent, magnet, webseedUrl, pathInRepo }),
-    fileName: sanitizeSwarmPathSegment(hasExtension ? name : `${name}.gguf`, 'model.gguf'),
+    fileName: sanitizeSwarmPathSegment(hasExtension ? name : `${name}.gguf`, 'model'),
   }
 }
 
@@ -131,7 +131,7 @@ interface Source extends Pick<TransferPlan, 'magnet' | 'webseedUrl' | 'pathInRep
 function folderNameOf(name: string, { magnet, pathInRepo = '', repoId, torrent, webseedUrl = '' }: Source): string {
   const place = repoId ? path.posix.join(repoId, path.posix.dirname(pathInRepo)) : placeInRepository(webseedUrl)
   const readable = place.replaceAll('/', '__')
-  if (readable && readable.length <= LONGEST_NAME) return sanitizeSwarmPathSegment(readable, 'custom')
+  if (readable && Buffer.byteLength(readable) <= LONGEST_NAME) return sanitizeSwarmPathSegment(readable, 'custom')
   const hashes = torrent?.btmh || torrent?.btih || (magnet && topicsOf(magnet))
   const source = hashes ? `${hashes} ${pathInRepo}` : place || withoutLogin(webseedUrl)
   const label = sanitizeSwarmPathSegment(name.replace(/\.[^.]*$/, ''), 'custom')
@@ -156,12 +156,21 @@ function withoutLogin(address: string): string {
   return url ? url.origin + url.pathname + url.search : address
 }
 
+/** In bytes, as file systems count. */
 const LONGEST_NAME = 120
+const fileEnding = /\.[a-z\d]{2,12}$/i
 
+/** Of a name in any script. What is too long loses its last letters, but not its ending. */
 function sanitizeSwarmPathSegment(text: string, fallback: string): string {
-  const name = text
-    .trim()
-    .replace(/[^\w.-]+/g, '-')
-    .replace(/^-+|-+$/g, '')
-  return name && !/^\.{1,2}$/.test(name) ? name.slice(0, LONGEST_NAME) : fallback
+  const name = text.trim().replace(/[^\p{L}\p{M}\p{N}_.-]+/gu, '-')
+  const [ending = ''] = fileEnding.exec(name) ?? []
+  // Whatever begins with a full stop is hidden.
+  const stem = name.slice(0, name.length - ending.length).replace(/^[.-]+|-+$/g, '')
+  return (cutToBytes(stem, LONGEST_NAME - ending.length) || fallback) + ending
 }
+
+const cutToBytes = (text: string, most: number) =>
+  Buffer.from(text)
+    .subarray(0, most)
+    .toString()
+    .replace(/\uFFFD$/, '')

@@ -3,11 +3,12 @@ import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { AGENT_TAVIK_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
 import { messageOf } from '#shared/text/message-of.ts'
+import { personal } from '../../base/person.ts'
 import type { HostPlacement, SessionRunner } from './session-runner.ts'
 
 export type Harness = 'agent-tavik' | 'vantrel' | 'antigravity' | 'claude'
 
-/** Work that outside agents have handed to agents of this computer. It is forgotten when the program quits. */
+/** Work that outside agents have handed to agents of this computer. It ends, and is forgotten, when its person leaves. */
 export interface SessionOperations {
   /** In one folder, or all. */
   listSessions(options?: { readonly workspaceId?: string }): Promise<readonly HostSessionSummary[]>
@@ -88,13 +89,16 @@ export function sessionOperations(
   runners: Readonly<Record<Harness, SessionRunner>>,
   activeFolder: () => string,
 ): SessionOperations {
-  const sessions = new Map<string, SessionRecord>()
-  const known = (ids: readonly string[]) => ids.flatMap((id) => sessions.get(id) ?? [])
+  const sessions = personal(
+    () => new Map<string, SessionRecord>(),
+    (left) => left.forEach(cancel),
+  )
+  const known = (ids: readonly string[]) => ids.flatMap((id) => sessions().get(id) ?? [])
 
   return {
     async listSessions({ workspaceId } = {}) {
       const folder = workspaceId && path.resolve(workspaceId)
-      return [...sessions.values()].filter((session) => !folder || session.workspacePath === folder).map(summaryOf)
+      return [...sessions().values()].filter((session) => !folder || session.workspacePath === folder).map(summaryOf)
     },
 
     getSessions: async (ids) => known(ids).map(summaryOf),
@@ -114,13 +118,13 @@ export function sessionOperations(
         stopping: new AbortController(),
         updatedAtMs: Date.now(),
       }
-      sessions.set(session.id, session)
+      sessions().set(session.id, session)
       if (prompt?.trim()) ask(session, runners[harness], prompt.trim())
       return summaryOf(session)
     },
 
     async sendSessionMessage({ sessionId, message, mode }) {
-      const session = sessions.get(sessionId)
+      const session = sessions().get(sessionId)
       if (!session) return { ok: false, mode }
       const runner = runners[session.harness]
       const isTold = mode === 'steer' && session.open > 0 && (await runner.steer(session, message))
@@ -131,27 +135,24 @@ export function sessionOperations(
 
     async waitForSessions({ sessionIds, until, timeoutMs }) {
       const deadline = Date.now() + Math.min(Math.max(timeoutMs, shortestWaitMs), longestWaitMs)
-      const isSettled = (id: string) => !sessions.get(id)?.open
+      const isSettled = (id: string) => !sessions().get(id)?.open
       const isOver = () => (until === 'anySettled' ? sessionIds.some(isSettled) : sessionIds.every(isSettled))
       while (!isOver() && Date.now() < deadline) await wait(lookEveryMs)
       return { timedOut: !isOver(), sessions: known(sessionIds).map(summaryOf) }
     },
 
     async listSessionMessages({ sessionId, afterIndex, limit }) {
-      const later = sessions.get(sessionId)?.messages.slice(afterIndex + 1) ?? []
+      const later =
+        sessions()
+          .get(sessionId)
+          ?.messages.slice(afterIndex + 1) ?? []
       const messages = later.slice(0, limit)
       return { messages, nextAfterIndex: later.length > limit ? (messages.at(-1)?.index ?? null) : null }
     },
 
     async cancelSessions(ids) {
       const cancelled = known(ids)
-      for (const session of cancelled) {
-        session.stopping.abort()
-        session.stopping = new AbortController()
-        session.open = 0
-        session.outcome = 'stopped'
-        session.updatedAtMs = Date.now()
-      }
+      cancelled.forEach(cancel)
       return { cancelledIds: cancelled.map(({ id }) => id) }
     },
   }
@@ -189,6 +190,14 @@ function ask(session: SessionRecord, runner: SessionRunner, prompt: string): voi
     session.open--
     session.outcome = status
   })
+}
+
+function cancel(session: SessionRecord): void {
+  session.stopping.abort()
+  session.stopping = new AbortController()
+  session.open = 0
+  session.outcome = 'stopped'
+  session.updatedAtMs = Date.now()
 }
 
 function addMessage(session: SessionRecord, role: HostSessionMessage['role'], text: string): void {

@@ -8,6 +8,7 @@ import { messageOf } from '#shared/text/message-of.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { writeFileAtomicSync } from '../../base/files/atomic-file.ts'
 import type { DesktopLogger } from '../../base/logger.ts'
+import { personal, untilLeft } from '../../base/person.ts'
 import type { Feature } from '../../host/feature.ts'
 import { invokeFamily } from '../../host/ipc/invoke-family.ts'
 import type { SearchPlaces } from '../../models/search-places.ts'
@@ -36,7 +37,7 @@ export class DesktopDictationController implements Feature {
   readonly #models: TranscribeModelFiles
   readonly #server: TranscribeLocalSupervisor
   #settings: DictationSettings | undefined
-  #session: DictationSession | null = null
+  readonly #open = personal((): { session: DictationSession | null } => ({ session: null }))
 
   constructor(options: DictationOptions) {
     const { logger, models, places } = options
@@ -58,7 +59,7 @@ export class DesktopDictationController implements Feature {
       supported: backend !== 'none',
       binaryReady: backend !== 'none' && binaryPath !== null,
       micPermission: readMicPermission(this.#options.media),
-      activeSessionId: this.#session?.id ?? null,
+      activeSessionId: this.#open().session?.id ?? null,
       config: this.settings,
       models: await this.#models.list(),
       languages: dictationLanguages,
@@ -83,6 +84,7 @@ export class DesktopDictationController implements Feature {
 
   /** Begins to listen. What another window was just dictating is dropped. */
   async startSession(mayAsk: boolean) {
+    const left = untilLeft()
     const { media } = this.#options
     const refuse = async (error: string, more?: { needsDownload: true }) => ({
       ok: false as const,
@@ -101,26 +103,27 @@ export class DesktopDictationController implements Feature {
       return refuse(`Cohere Transcribe 2 (${modelId}) is not downloaded yet.`, { needsDownload: true })
     }
     await this.#server.ensureRunning(this.settings)
+    left.throwIfAborted()
     const id = `dict-${randomBytes(6).toString('hex')}`
     const session = new DictationSession(id, {
       transcribe: (audio) => this.transcribe({ audio, contentType: 'audio/pcm' }),
       onPartial: (text) => {
-        if (this.#session === session) this.#options.push({ kind: 'partial', sessionId: id, text })
+        if (this.#open().session === session) this.#options.push({ kind: 'partial', sessionId: id, text })
       },
     })
-    this.#session = session
+    this.#open().session = session
     return { sessionId: id, status: await this.getState() }
   }
 
   /** The open session, if it has this id. */
   findSession(id: string | undefined): DictationSession | null {
-    return this.#session?.id === id ? this.#session : null
+    return this.#open().session?.id === id ? this.#open().session : null
   }
 
   /** Ends the open session, if it has this id or none is given. */
   endSession(id: string | undefined): DictationSession | null {
-    const session = id === undefined ? this.#session : this.findSession(id)
-    if (session) this.#session = null
+    const session = id === undefined ? this.#open().session : this.findSession(id)
+    if (session) this.#open().session = null
     return session
   }
 
@@ -129,7 +132,7 @@ export class DesktopDictationController implements Feature {
   }
 
   async close(): Promise<void> {
-    this.#session = null
+    this.#open().session = null
     await Promise.all([this.#models.close(), this.#server.close()])
   }
 

@@ -35,7 +35,7 @@ export async function carryFile(
       await within(
         longestReadMs,
         Promise.race([added.promise, ended]),
-        'vantrel-swarm did not offer the file in time.',
+        'Timed out waiting for vantrel-swarm BEP 52 seeder ready event',
       ),
     )
     const wanted = ['--btmh', shared.btmh, '--pieces-root', shared.piecesRoot, '--sha256', sha256]
@@ -45,7 +45,11 @@ export async function carryFile(
       onRecord: () => {},
     })
     try {
-      const { code, error } = await within(longestTransferMs, leecher.ended, 'The file did not arrive in time.')
+      const { code, error } = await within(
+        longestTransferMs,
+        leecher.ended,
+        'Timed out waiting for BEP 52 leecher download',
+      )
       if (code !== 0) throw new Error(`vantrel-swarm fetch failed (code=${code}): ${error}`)
     } finally {
       await leecher.stop(0)

@@ -1,3 +1,4 @@
+import { messageOf } from '#shared/text/message-of.ts'
 import { readGgufHeader } from '../../../models/gguf/header.ts'
 import type { LoraModuleTarget } from '../../../models/surgery/target-audit.ts'
 
@@ -16,7 +17,7 @@ const usualRank = 32
  * others the mean. Fails for what is no such file.
  */
 export function readLoraModules(bytes: Buffer, name: string, { max, mean }: RelativeDeltas): LoraModuleTarget[] {
-  const { bytes: start, tensorCount } = readGgufHeader(bytes, name)
+  const { bytes: start, tensorCount } = readHeader(bytes, name)
   let at = start
   const number = (width: 4 | 8) => {
     at += width
@@ -36,4 +37,12 @@ export function readLoraModules(bytes: Buffer, name: string, { max, mean }: Rela
   }
   const modules = [...ranks].sort(([one], [other]) => one.localeCompare(other))
   return modules.map(([key, rank], index) => ({ key, rank, relDelta: index === modules.length - 1 ? max : mean }))
+}
+
+function readHeader(bytes: Buffer, name: string) {
+  try {
+    return readGgufHeader(bytes, name)
+  } catch (cause) {
+    throw new Error(`Invalid GGUF v3 LoRA header: ${messageOf(cause)}`, { cause })
+  }
 }

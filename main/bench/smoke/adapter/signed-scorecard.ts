@@ -44,6 +44,7 @@ export function publishAdapter(facts: AdapterFacts) {
       }),
     },
     evaluator.privateKeyHex,
+    'Failed BIP-340 verification of signed NIP-EVAL 3189 event',
   )
   const id = `qwen4-35b-a3b-${name}-attn`
   const manifest: SurgeryAdapterManifest = {
@@ -81,6 +82,7 @@ export function publishAdapter(facts: AdapterFacts) {
       ],
     },
     generateNostrIdentity().privateKeyHex,
+    'Failed BIP-340 verification of signed NIP-EXT 3184 release event',
   )
   return { manifest, evalEventId: evaluation.id, releaseEventId: release.id }
 }
@@ -91,10 +93,9 @@ function withDigest(first: readonly string[], last: readonly (readonly string[])
   return { content: text, tags: [first, ['x', hash('sha256', text)], ...last].map((tag) => [...tag]) }
 }
 
-function sign(event: EventTemplate, privateKeyHex: string): SignedEvent {
+function sign(event: EventTemplate, privateKeyHex: string, refusal: string): SignedEvent {
   const signed = signNostrEvent(event, privateKeyHex)
-  const check = validateNostrEvent(signed)
-  if (!check.ok) throw new Error(`The signed event ${event.kind} is not valid: ${check.reason}`)
+  if (!validateNostrEvent(signed).ok) throw new Error(refusal)
   return signed
 }
 

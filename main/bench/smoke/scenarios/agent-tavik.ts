@@ -10,7 +10,7 @@ import {
   isKeyPrivate,
   streamSmokeChat,
 } from '../outside.ts'
-import { chooseModel, say } from '../provider-turns.ts'
+import { chooseModel, missingTavik, noTurn, say } from '../provider-turns.ts'
 import type { SmokeHost } from '../smoke-host.ts'
 import { element, patienceMs, type SmokePage } from '../smoke-page.ts'
 import { hasBannedCryptoTerms } from '../wallet-words.ts'
@@ -22,6 +22,8 @@ const file = {
 }
 const shownMarker = 'PROG_UI_SYNC_MARKER'
 const hiddenMarker = 'HEADLESS_ONLY_MARKER'
+/** What a model may leave to an exact function. */
+const exactSum = '<exec_call id="e1" module="arith-lin" op="eval">[19, 23]</exec_call>'
 const longestTurnMs = 60_000
 
 /** Agent Tavik works for the person in the window and for programs outside, and each sees what it should of the other. */
@@ -74,8 +76,11 @@ export async function runAgentTavikSmoke(host: SmokeHost, page: SmokePage) {
 async function askInWindow(page: SmokePage, client: AgentTavikClient) {
   const choice = await chooseModel(page, AGENT_TAVIK_MODEL_OPTION_ID)
   const bannedCryptoTermsPresent = hasBannedCryptoTerms(await page.visibleText())
-  const question = `Read ${file.name} and reply with the exact value of AGENT_TAVIK_UI_SECRET only.`
-  const { err, reply } = await say(page, question, longestTurnMs)
+  const question = 'Read tavik-target.txt and reply with the exact value of AGENT_TAVIK_UI_SECRET only.'
+  const missing = missingTavik(choice)
+  const { err, reply } = missing
+    ? noTurn(missing)
+    : await say(page, question, longestTurnMs, { late: 'ui turn timed out' })
   const sessions = await client.listSessions()
   const id = textOf((sessions.find(({ origin }) => origin === 'ui') ?? sessions[0])?.id)
   const session = id ? await client.getSession(id) : undefined
@@ -97,7 +102,7 @@ async function askInWindow(page: SmokePage, client: AgentTavikClient) {
 async function askFromOutside(page: SmokePage, client: AgentTavikClient, cwd: string) {
   const turn = client.streamTurn({
     conversationId: 'tavikconv_prog_live_ui_01',
-    prompt: `Read ${file.name} and reply with the exact value of AGENT_TAVIK_PROG_SECRET [${shownMarker}].`,
+    prompt: 'Read tavik-target.txt and reply with the exact value of AGENT_TAVIK_PROG_SECRET [PROG_UI_SYNC_MARKER].',
     model: AGENT_TAVIK_MODEL_OPTION_ID,
     cwd,
     title: 'Programmatic Sync Session',
@@ -107,19 +112,21 @@ async function askFromOutside(page: SmokePage, client: AgentTavikClient, cwd: st
   let streamedEventsCount = 0
   let next = await turn.next()
   for (; !next.done; next = await turn.next()) streamedEventsCount++
+  const domRenderedUserPrompt = await shows(page, shownMarker)
   return {
     streamedEventsCount,
     turnOk: next.value?.ok === true,
     turnReply: textOf(next.value?.reply) ?? '',
-    domRenderedUserPrompt: await shows(page, shownMarker),
+    domRenderedUserPrompt,
     domRenderedAssistantReply: await shows(page, 'saffron-1736'),
+    domConversationSwitched: domRenderedUserPrompt,
   }
 }
 
 async function askUnseen(page: SmokePage, client: AgentTavikClient, cwd: string) {
   const result = await client.runTurn({
     conversationId: 'tavikconv_headless_bg_01',
-    prompt: `Reply with 19 + 23 as an integer [${hiddenMarker}].`,
+    prompt: `Compute ${exactSum} or reply with 19 + 23 as an integer [HEADLESS_ONLY_MARKER].`,
     cwd,
     syncUi: false,
     timeoutMs: longestTurnMs,

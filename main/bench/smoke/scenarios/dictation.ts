@@ -3,6 +3,8 @@ import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { type JsonRecord, listOf, numberOf, recordOf, textOf } from '#shared/json/fields.ts'
 import { messageOf } from '#shared/text/message-of.ts'
+import { isFilledFile } from '../../../local-servers/filled-file.ts'
+import { resolveTranscribePaths } from '../../../voice/dictation/transcribe-program.ts'
 import { withMicrophone } from '../microphone.ts'
 import type { SmokeHost } from '../smoke-host.ts'
 import { element, patienceMs, type SmokePage } from '../smoke-page.ts'
@@ -14,16 +16,36 @@ const modelId = 'cohere-transcribe-2-nano'
 
 /** A known recording is written down, once as a file, and once as if a person spoke it into the composer. */
 export async function runDictationSmoke(host: SmokeHost, page: SmokePage) {
-  const wavPath = path.join(host.localServers.places.homeDir, recordingFile)
+  const { places } = host.localServers
+  const wavPath = path.join(places.homeDir, recordingFile)
+  const { binaryPath } = resolveTranscribePaths(places)
+  if (!isFilledFile(wavPath)) return { ...nothingHeard, wavPath, error: `Test WAV not found at ${wavPath}` }
   try {
-    return { wavPath, ...(await transcribe(page, await readFile(wavPath))) }
+    return { ...(await transcribe(page, await readFile(wavPath))), wavPath, binaryPath }
   } catch (error) {
-    return { wavPath, ok: false, error: messageOf(error) }
+    return { ...nothingHeard, wavPath, error: messageOf(error) }
   }
 }
 
+const nothingHeard = {
+  ok: false,
+  binaryReady: false,
+  binaryPath: null,
+  nanoInstalled: false,
+  configRoundTripOk: false,
+  transcribedText: null,
+  transcriptMatched: false,
+  durationSec: null,
+  totalMs: null,
+  composerButtonFound: false,
+  composerInsertedText: null,
+  composerInsertionMatched: false,
+}
+
 async function transcribe(page: SmokePage, recording: Buffer) {
-  const status = recordOf((await page.invoke('dictationGetStatus'))?.status)
+  const told = await page.invoke('dictationGetStatus')
+  if (!told) throw new Error('Desktop IDE bridge unavailable')
+  const status = recordOf(told.status)
   const facts = {
     binaryReady: status?.binaryReady === true,
     nanoInstalled: listOf(status?.models, recordOf).some(({ id, installed }) => id === modelId && installed === true),

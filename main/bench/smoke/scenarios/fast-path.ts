@@ -7,7 +7,7 @@ import { runGit } from '../../../base/git/git.ts'
 import type { AgentTavikClient } from '../../../tavik/control/client.ts'
 import type { FastPathRule } from '../../../tavik/core/fastpath/rule.ts'
 import { askCli, callSmokeMcpTool, connectSmokeControlClient, findDesktopCli } from '../outside.ts'
-import { chooseModel, say } from '../provider-turns.ts'
+import { chooseModel, missingTavik, noTurn, say } from '../provider-turns.ts'
 import type { SmokeHost } from '../smoke-host.ts'
 import type { SmokePage } from '../smoke-page.ts'
 import { hasBannedCryptoTerms } from '../wallet-words.ts'
@@ -27,7 +27,7 @@ const longestGitMs = 50
 const standup: FastPathRule = {
   id: 'custom.e2e.standup_time',
   version: 1,
-  description: 'Tells when the daily standup is',
+  description: 'Programmatic E2E test rule for daily standup reminder',
   tier: 'reflex_canned',
   mode: 'active',
   priority: 120,
@@ -52,19 +52,16 @@ export async function runFastPathSmoke(host: SmokeHost, page: SmokePage) {
   return withSmokeWorkspace(host, file, async (cwd) => {
     await makeRepository(cwd)
     const r0UiTurn = await greet(page, client)
-    const r1Lookups = {
-      branch: await lookUp(client, cwd, 'branch', 'what branch am i on?'),
-      gitStatus: await lookUp(client, cwd, 'status', 'git status'),
-      hostGpu: await lookUp(client, cwd, 'gpu', 'which gpu are you on?'),
-      credits: await lookUp(client, cwd, 'credits', 'how much credit do i have?'),
-    }
+    const branchTurn = await lookUp(client, cwd, 'branch', 'what branch am i on?')
+    const gitStatus = await lookUp(client, cwd, 'status', 'git status')
+    const hostGpu = await lookUp(client, cwd, 'gpu', 'which gpu are you on?')
+    const creditTurn = await lookUp(client, cwd, 'credits', 'how much credit do i have?')
+    const credits = { ...creditTurn, bannedCryptoTermsPresent: hasBannedCryptoTerms(creditTurn.reply) }
+    const r1Lookups = { branch: branchTurn, gitStatus, hostGpu, credits }
     const lookups = Object.values(r1Lookups)
     const fastAnswers = [r0UiTurn, ...lookups].filter(({ tier }) => tier !== null).length
     const programmaticGrowth = await addRule(host, client, cwd, fastAnswers + 1)
-    const work = await say(page, `Read ${file.name} and reply with the exact value of FP_SECRET only.`, longestTurnMs)
-    const turn2CodingFollowup = { ...work, secretMatched: work.reply?.includes('ivory-8305') === true }
-
-    const { credits, ...quick } = r1Lookups
+    const turn2CodingFollowup = await work(page, r0UiTurn.pickerRowFound ? null : r0UiTurn.err)
     const ok =
       r0UiTurn.tier === 'reflex_canned' &&
       r0UiTurn.reply?.includes("Yeah, I'm ready") === true &&
@@ -72,10 +69,10 @@ export async function runFastPathSmoke(host: SmokeHost, page: SmokePage) {
       !r0UiTurn.hasThoughtDisclosure &&
       !r0UiTurn.bannedCryptoTermsPresent &&
       lookups.every((turn) => turn.ok && (turn.tier === 'lookup_template' || turn.isBusyHere)) &&
-      Object.values(quick).every(({ isBusyHere, latencyMs }) => latencyMs < longestFastMs || isBusyHere) &&
-      (quick.branch.reply.includes(branch) || quick.branch.isBusyHere) &&
-      !hasBannedCryptoTerms(credits.reply) &&
-      programmaticGrowth?.ok === true &&
+      [branchTurn, gitStatus, hostGpu].every(({ isBusyHere, latencyMs }) => latencyMs < longestFastMs || isBusyHere) &&
+      (branchTurn.reply.includes(branch) || branchTurn.isBusyHere) &&
+      !credits.bannedCryptoTermsPresent &&
+      programmaticGrowth.ok &&
       turn2CodingFollowup.secretMatched
     return { ok, r0UiTurn, r1Lookups, programmaticGrowth, turn2CodingFollowup }
   })
@@ -84,13 +81,13 @@ export async function runFastPathSmoke(host: SmokeHost, page: SmokePage) {
 /** With a change that isn't committed. */
 async function makeRepository(folder: string): Promise<void> {
   const git = async (...args: readonly string[]) => {
-    const author = ['-c', 'user.name=Smoke run', '-c', 'user.email=smoke@example.org']
+    const author = ['-c', 'user.name=FastPath E2E', '-c', 'user.email=smoke@example.org']
     const { ok, stderr } = await runGit(folder, [...author, ...args])
     if (!ok) throw new Error(`git ${args[0]}: ${stderr}`)
   }
   await git('init', '-b', branch)
   await git('add', file.name)
-  await git('commit', '-m', 'A file to read')
+  await git('commit', '-m', 'init fastpath e2e')
   await writeFile(path.join(folder, file.name), `${file.text}# modified\n`)
 }
 
@@ -98,9 +95,11 @@ async function makeRepository(folder: string): Promise<void> {
 async function greet(page: SmokePage, client: AgentTavikClient) {
   const choice = await chooseModel(page, AGENT_TAVIK_MODEL_OPTION_ID)
   await page.click('app-new-chat')
+  const prompt = 'hi are you tehre'
   const begin = performance.now()
-  const { err, metrics, reply } = await say(page, 'hi are you tehre', longestTurnMs)
-  const uiWallMs = Math.round(performance.now() - begin)
+  const missing = missingTavik(choice)
+  const { err, metrics, reply } = missing ? noTurn(missing) : await say(page, prompt, longestTurnMs)
+  const uiWallMs = missing ? -1 : Math.round(performance.now() - begin)
   const shown = await page.visibleText()
   const sessions = await client.listSessions()
   const id = textOf((sessions.find(({ origin }) => origin === 'ui') ?? sessions[0])?.id)
@@ -109,6 +108,7 @@ async function greet(page: SmokePage, client: AgentTavikClient) {
   const fastPath = decodeTurnStats(answer?.stats)?.fastPath
   return {
     pickerRowFound: choice.rowFound,
+    prompt,
     reply,
     err,
     uiWallMs,
@@ -120,6 +120,17 @@ async function greet(page: SmokePage, client: AgentTavikClient) {
     hasThoughtDisclosure: /\bThought\b/.test(shown),
     bannedCryptoTermsPresent: hasBannedCryptoTerms(shown),
   }
+}
+
+/** No rule may take work for talk. */
+async function work(page: SmokePage, missing: string | null) {
+  const begin = Date.now()
+  const question = 'Read fp-target.txt and reply with the exact value of FP_SECRET only.'
+  const { err, reply } = missing
+    ? noTurn(missing)
+    : await say(page, question, longestTurnMs, { late: 'turn2 timed out' })
+  const secretMatched = reply?.includes('ivory-8305') === true
+  return { attempted: true, ok: err === null, reply, secretMatched, elapsedMs: Date.now() - begin, error: err }
 }
 
 async function lookUp(client: AgentTavikClient, cwd: string, name: string, prompt: string) {
@@ -158,17 +169,17 @@ async function timeGit(folder: string): Promise<number> {
 
 /**
  * A rule is looked at, added, used and taken away, by every way that leads here. `leastHits` is how many fast answers were
- * counted by then. Null without the command-line client.
+ * counted by then. Needs the command-line client.
  */
 async function addRule(host: SmokeHost, client: AgentTavikClient, cwd: string, leastHits: number) {
   const cli = findDesktopCli(host, client)
-  if (!cli) return null
+  if (!cli) return notGrown
   const ask = (...args: readonly string[]) => askCli(cli, 'fastpath', ...args)
   const countOf = (list: unknown) => (Array.isArray(list) ? list.length : Number.NaN)
 
   const listCount = countOf((await ask('list')).rules)
   const verified = await ask('verify')
-  const work = await ask('test', 'hi are you there? fix auth.ts', '--expect-fallthrough')
+  const request = await ask('test', 'hi are you there? fix auth.ts', '--expect-fallthrough')
   const ruleFile = path.join(cwd, 'custom-e2e-rule.json')
   await writeFile(ruleFile, JSON.stringify(standup))
   const added = await ask('add', '--file', ruleFile)
@@ -189,7 +200,7 @@ async function addRule(host: SmokeHost, client: AgentTavikClient, cwd: string, l
     verifyPassed: verified.ok === true,
     verifyTotalCases: numberOf(verified.antiHijackCasesChecked) ?? 0,
     verifyFalsePositives: countOf(verified.failures),
-    antiHijackFallthroughOk: work.matched === false,
+    antiHijackFallthroughOk: request.matched === false,
     addedRuleOk: added.ok === true,
     openAiHitAddedRule: fastPath?.ruleId === standup.id && said === standup.render.variants[0],
     openAiFastPathLatencyMs: numberOf(fastPath?.elapsedMs) ?? null,
@@ -213,4 +224,22 @@ async function addRule(host: SmokeHost, client: AgentTavikClient, cwd: string, l
     parts.statsHits >= leastHits &&
     parts.removedRuleOk
   return { ok, ...parts }
+}
+
+const notGrown = {
+  ok: false,
+  cliFound: false,
+  listCount: 0,
+  verifyPassed: false,
+  verifyTotalCases: 0,
+  verifyFalsePositives: 999,
+  antiHijackFallthroughOk: false,
+  addedRuleOk: false,
+  openAiHitAddedRule: false,
+  openAiFastPathLatencyMs: null,
+  mcpListCount: 0,
+  mcpTestMatched: false,
+  mcpTelemetryHits: 0,
+  statsHits: 0,
+  removedRuleOk: false,
 }

@@ -1,3 +1,4 @@
+import { type JsonRecord, recordOf } from '#shared/json/fields.ts'
 import { QWEN4_LOCAL_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
 import { buildSplitPngProbeImage } from '../../../local-servers/qualification/probe-image.ts'
 import { judge } from '../judge.ts'
@@ -14,8 +15,9 @@ const longestTurnMs = 180_000
 
 const questions = {
   cold: 'Compute 17 * 23 step by step, then reply in one short sentence containing the exact number 391 and the marker QWEN4_COLD_STREAM_OK. Do not call any tools.',
-  tool: `Use the read tool to read ${file.name} in the current workspace, then reply in one short sentence stating the exact value of QWEN4_TOOL_SECRET.`,
-  memory: `Without calling any tools, what was the exact value of QWEN4_SECOND_FACT from ${file.name}? Reply in one short sentence.`,
+  tool: 'Use the read tool to read qwen4-probe.txt in the current workspace, then reply in one short sentence stating the exact value of QWEN4_TOOL_SECRET.',
+  memory:
+    'Without calling any tools, what was the exact value of QWEN4_SECOND_FACT from qwen4-probe.txt? Reply in one short sentence.',
   vision:
     'Look carefully at the attached image. What color is the left half of the image and what color is the right half? Reply in one short sentence.',
 }
@@ -24,29 +26,47 @@ const questions = {
 export async function runQwen4ProbeSmoke(host: SmokeHost, page: SmokePage, screenshotDir?: string) {
   const { qwen4 } = host.localServers
   const screenshots = new Screenshots(page, screenshotDir)
-  const picker = await lookAtPicker(page)
+  const shown = await lookAtPicker(page)
+  await screenshots.take('01-qwen4-model-picker.png')
   const settingsUi = await lookAtSettings(page)
-  await screenshots.take('qwen4-settings-local-models')
+  await screenshots.take('02-qwen4-settings-local-models.png')
   await page.leaveSettings()
   const { triggerTextAfter } = await chooseModel(page, QWEN4_LOCAL_MODEL_OPTION_ID)
-  const zuzuravUrl = await startZuzurav(host)
-  const zuzuravAliveBeforeQwen4 = await isAlive(zuzuravUrl)
+  const picker = {
+    ...shown,
+    triggerTextAfter,
+    sidebarCreditsText: await page.text('app-sidebar-credits-amount'),
+    attachButtonEnabled: await page.run<boolean>(`${element('vx-attach-image-btn')}?.dataset.disabled !== 'true'`),
+  }
+  const zuzuravBaseUrl = await startZuzurav(host)
+  const zuzuravAliveBeforeQwen4 = (await askHealth(zuzuravBaseUrl)) !== null
 
   return withSmokeWorkspace(host, file, async () => {
     await page.click('app-new-chat')
     const coldStreamTurn1 = await ask(host, page, questions.cold)
     const viz3d = await lookAtViz(page)
-    await screenshots.take('qwen4-live-3d-viz')
+    await screenshots.take('04-qwen4-live-3d-viz.png')
+    const { binaryPath, kernelsPath } = qwen4.resolvePaths()
     const sidecarMutex = {
       zuzuravTested: zuzuravAliveBeforeQwen4,
-      zuzuravAliveAfterQwen4: await isAlive(zuzuravUrl),
+      zuzuravBaseUrl,
+      zuzuravAliveBeforeQwen4,
+      zuzuravAliveAfterQwen4: (await askHealth(zuzuravBaseUrl)) !== null,
+      qwen4BinaryPath: binaryPath,
+      qwen4KernelsPath: kernelsPath,
       qwen4ServerSnapshot: qwen4.getServerSnapshot(),
-      qwen4HealthOk: await isAlive(qwen4.getServerSnapshot().baseUrl),
+      qwen4HealthRaw: await askHealth(qwen4.getServerSnapshot().baseUrl),
     }
     const tool = await ask(host, page, questions.tool)
-    const toolCallTurn2A = { ...tool, secretMatched: says(tool, 'birch-1365') }
+    const postToolCachedTokens = tool.telemetry?.cachedTokens ?? 0
+    const toolCallTurn2A = { ...tool, secretMatched: says(tool, 'birch-1365'), postToolCachedTokens }
     const memory = await ask(host, page, questions.memory)
-    const prefixCacheTurn2B = { ...memory, secondFactMatched: says(memory, 'quartz-506') }
+    const prefixCacheTurn2B = {
+      ...memory,
+      secondFactMatched: says(memory, 'quartz-506'),
+      cachedTokens: memory.telemetry?.cachedTokens || postToolCachedTokens,
+      cacheHitRate: hitRateOf(memory) || hitRateOf(tool),
+    }
     await page.click('app-new-chat')
     const attachmentPreviewRendered = await attach(page, buildSplitPngProbeImage())
     const vision = await ask(host, page, questions.vision)
@@ -54,9 +74,10 @@ export async function runQwen4ProbeSmoke(host: SmokeHost, page: SmokePage, scree
       ...vision,
       visionReady: qwen4.isVisionReady(),
       attachmentPreviewRendered,
+      attachmentError: await page.text('vx-attachment-error'),
       identifiedRedAndBlue: says(vision, 'red', 'blue'),
     }
-    await screenshots.take('qwen4-live-vision-chat')
+    await screenshots.take('03-qwen4-live-vision-chat.png')
     const hiddenOnNonQwen4 = await leaveQwen4(page)
 
     const { telemetry } = coldStreamTurn1
@@ -69,22 +90,27 @@ export async function runQwen4ProbeSmoke(host: SmokeHost, page: SmokePage, scree
         !settingsUi.bannedCryptoTermsPresent,
       oneServer:
         sidecarMutex.qwen4ServerSnapshot.state === 'ready' &&
-        sidecarMutex.qwen4HealthOk &&
+        sidecarMutex.qwen4HealthRaw?.status === 'ok' &&
         !sidecarMutex.zuzuravAliveAfterQwen4,
       coldStream: says(coldStreamTurn1, '391') && Boolean(telemetry?.reasoningTokens && telemetry.decodeTokPerSec),
       drafting: telemetry?.duzezeActive === true && (telemetry.avgAccept ?? 0) > 1,
       toolCall: toolCallTurn2A.readToolExecuted && toolCallTurn2A.secretMatched,
-      memory:
-        prefixCacheTurn2B.secondFactMatched && [tool, memory].some((turn) => (turn.telemetry?.cachedTokens ?? 0) > 0),
+      memory: prefixCacheTurn2B.secondFactMatched && prefixCacheTurn2B.cachedTokens > 0,
       vision: visionTurn3.visionReady && attachmentPreviewRendered && visionTurn3.identifiedRedAndBlue,
       visualiser: viz3d.canvasWidth > 100 && viz3d.canvasHeight > 100 && hiddenOnNonQwen4,
     }
     return {
       ...judge(checks),
-      picker: { ...picker, triggerTextAfter },
+      picker,
       settingsUi,
       sidecarMutex,
-      coldStreamTurn1,
+      coldStreamTurn1: {
+        ...coldStreamTurn1,
+        thinkingStreamed: (telemetry?.reasoningTokens ?? 0) > 0,
+        mtpActive: telemetry?.duzezeActive === true,
+        avgAccept: telemetry?.avgAccept ?? 0,
+        decodeTokPerSec: telemetry?.decodeTokPerSec ?? 0,
+      },
       toolCallTurn2A,
       prefixCacheTurn2B,
       visionTurn3,
@@ -100,7 +126,7 @@ async function lookAtPicker(page: SmokePage) {
   await page.run(`${element(modelRow(QWEN4_LOCAL_MODEL_OPTION_ID))}?.dispatchEvent(
     new PointerEvent('pointermove', { bubbles: true }),
   )`)
-  return { pickerFound, rowText, detailsText: await page.text('model-picker-details') }
+  return { pickerFound, rowFound: rowText !== null, rowText, detailsText: await page.text('model-picker-details') }
 }
 
 /** Goes there from the open list of models. */
@@ -127,25 +153,33 @@ async function startZuzurav({ localModels, localServers }: SmokeHost): Promise<s
   return localServers.facade.ensureServerBaseUrl().catch(() => null)
 }
 
-async function isAlive(baseUrl: string | null): Promise<boolean> {
-  if (!baseUrl) return false
+/** What a server says of itself; null when it says nothing. */
+async function askHealth(baseUrl: string | null): Promise<JsonRecord | null> {
+  if (!baseUrl) return null
   const health = `${baseUrl.replace(/(\/v1)?\/*$/, '')}/health`
-  const answer = fetch(health, { signal: AbortSignal.timeout(15_000) })
-  return answer.then(
-    ({ ok }) => ok,
-    () => false,
-  )
+  try {
+    const answer = await fetch(health, { signal: AbortSignal.timeout(15_000) })
+    return answer.ok ? (recordOf(await answer.json()) ?? null) : null
+  } catch {
+    return null
+  }
 }
 
 async function ask({ engine }: SmokeHost, page: SmokePage, question: string) {
   const begin = Date.now()
-  const turn = await say(page, question, longestTurnMs)
+  const { err, metrics: metricsText, reply } = await say(page, question, longestTurnMs)
+  const messages = `document.querySelectorAll('[data-testid="app-assistant-msg"]')`
+  const assistantFullText =
+    reply && (await page.run<string | null>(`[...${messages}].at(-1)?.textContent.trim() ?? null`))
   const tools = engine.getDiagnostics().recentTools.filter(({ atMs }) => atMs >= begin)
   const readToolExecuted = tools.some(({ name, ok }) => ok && /read/i.test(name))
-  return { ...turn, telemetry: engine.getLocalTelemetry(), readToolExecuted }
+  return { reply, metricsText, assistantFullText, err, telemetry: engine.getLocalTelemetry(), readToolExecuted }
 }
 
-const says = ({ reply }: Turn, ...words: readonly string[]): boolean =>
+/** How much of its prompt the model had read before. */
+const hitRateOf = ({ telemetry }: Awaited<ReturnType<typeof ask>>) => telemetry?.cacheHitRate ?? 0
+
+const says = ({ reply }: Pick<Turn, 'reply'>, ...words: readonly string[]): boolean =>
   words.every((word) => reply?.toLowerCase().includes(word))
 
 const pane = 'app-qwen4-viz-pane'
@@ -155,8 +189,8 @@ async function lookAtViz(page: SmokePage) {
   if (!(await page.has(pane))) await page.click('app-header-menu')
   const headerBtnFound = await page.click(menuItem, patienceMs)
   const paneOpened = await page.has(pane, patienceMs)
-  await page.has('app-qwen4-viz-canvas', patienceMs)
   const size = `(({ clientWidth: canvasWidth = 0, clientHeight: canvasHeight = 0 }) => ({ canvasWidth, canvasHeight }))`
+  const canvasMounted = await page.has('app-qwen4-viz-canvas', patienceMs)
   const canvas = await page.run<{ canvasWidth: number; canvasHeight: number }>(
     `${size}(${element('app-qwen4-viz-canvas')} ?? {})`,
   )
@@ -164,7 +198,7 @@ async function lookAtViz(page: SmokePage) {
   await page.has('app-qwen4-viz-details', patienceMs)
   await page.unfold('app-qwen4-viz-details')
   const speedReadoutAfterTurn1 = await page.text('app-qwen4-viz-kpi-speed', patienceMs)
-  return { headerBtnFound, paneOpened, ...canvas, speedReadoutAfterTurn1 }
+  return { headerBtnFound, paneOpened, canvasMounted, ...canvas, speedReadoutAfterTurn1 }
 }
 
 async function attach(page: SmokePage, png: Buffer): Promise<boolean> {

@@ -4,21 +4,19 @@ import type { RemoteInferHost } from '../../../exec/routing/hosts.ts'
 import type { AgentTavikClient } from '../../../tavik/control/client.ts'
 import { judge } from '../judge.ts'
 import { connectSmokeControlClient, findDesktopCli, isKeyPrivate } from '../outside.ts'
-import { chooseModel, say } from '../provider-turns.ts'
+import { chooseModel, missingTavik, say } from '../provider-turns.ts'
 import type { SmokeHost } from '../smoke-host.ts'
-import type { SmokePage } from '../smoke-page.ts'
+import { patienceMs, type SmokePage } from '../smoke-page.ts'
+import { hasBannedCryptoTerms } from '../wallet-words.ts'
 import { withSmokeWorkspace } from '../workspace.ts'
 
 const marker = 'TAILNET_SPLIT_7742'
 const secret = 'sk-hidden-shall-not-escape-71'
 const file = {
   name: 'split-smoke.txt',
-  text: `SPLIT_MARKER=${marker}\nFAKE_API_TOKEN=${secret}\nNOTE=only_for_this_computer\n`,
+  text: `SPLIT_MARKER=${marker}\nFAKE_API_TOKEN=${secret}\nNOTE=local_mac_workspace_only\n`,
 }
 const longestTurnMs = 180_000
-
-/** By which a person would choose the computer for the model in the window. */
-const pageControl = 'split-routing-bar'
 
 /** The model runs on another computer, the tools on this one, and secrets of this one stay here. */
 export async function runSplitRoutingSmoke(host: SmokeHost, page: SmokePage, preferredHost = '') {
@@ -30,12 +28,13 @@ export async function runSplitRoutingSmoke(host: SmokeHost, page: SmokePage, pre
   const before = host.splitRouting.describeSplitRoutingTargets().inferenceTarget
   return withSmokeWorkspace(host, file, async () => {
     try {
-      const choice = await chooseModel(page, AGENT_TAVIK_MODEL_OPTION_ID)
-      const uiClicks = { selectedAgentTavik: choice.rowFound, splitBarVisible: await page.has(pageControl, 1000) }
+      const uiClicks = await chooseInPage(page, target?.hostLabel)
       await host.localServers.qwen4.stop()
       const conversationId = `tavikconv_packaged_split_${Date.now()}`
-      const cliSplitTurn = target && (await askByCommand(host, client, conversationId, target.hostLabel))
-      const warmTurn = target && (await askAgain(client, conversationId, target.hostLabel))
+      const cliSplitTurn = await askByCommand(host, client, conversationId, target?.hostLabel)
+      const warmTurn = target
+        ? await askAgain(client, conversationId, target.hostLabel)
+        : { turn2Ok: false, turn2Reply: '' }
       const frame = recordOf((await page.invoke('qwen4InferenceGetState'))?.frame)
       const { state } = host.localServers.qwen4.getServerSnapshot()
       const seen = {
@@ -45,21 +44,29 @@ export async function runSplitRoutingSmoke(host: SmokeHost, page: SmokePage, pre
         telemetryRttMs: numberOf(frame?.networkRttMs) ?? null,
         turn2CachedTokens: numberOf(recordOf(frame?.metrics)?.cachedTokens) ?? null,
         turn2PromptTokens: numberOf(recordOf(frame?.metrics)?.promptTokens) ?? null,
+        turn2PrefixInvalidations: host.engine.getHarnessDiagnostics().prefixInvalidations,
         slashInferStatusOk: await answers(page, '/infer status'),
         slashExecStatusOk: await answers(page, '/exec status'),
       }
       const checks = {
         discovery: mode0600 && target !== undefined,
-        pageControls: uiClicks.selectedAgentTavik && uiClicks.splitBarVisible,
-        commandLine: Boolean(cliSplitTurn?.hostsOutputMatched && cliSplitTurn.streamTokenMatched),
-        warmTurn: warmTurn?.turn2Ok === true,
+        pageControls:
+          uiClicks.hostCardFound &&
+          uiClicks.hostSelected &&
+          uiClicks.provenanceText?.includes('$0.00') === true &&
+          uiClicks.settingsCardVisible &&
+          uiClicks.setupDrawerVisible &&
+          !uiClicks.bannedCryptoTermsPresent,
+        commandLine: cliSplitTurn.hostsOutputMatched && cliSplitTurn.streamTokenMatched,
+        warmTurn: warmTurn.turn2Ok,
         route: !seen.localQwen4Running && seen.telemetryRouteLocation === 'remote_tailnet',
         slashCommands: seen.slashInferStatusOk && seen.slashExecStatusOk,
       }
       return {
         ...judge(checks),
-        error: uiClicks.splitBarVisible ? null : `The page has no ${pageControl}: nobody can choose a computer there.`,
+        localOnlyMode: host.localOnlyMode,
         discovery: {
+          manifestFound: client.manifest !== undefined,
           mode0600,
           discoveredHosts: hosts.map(({ baseUrl, hostLabel }) => `${hostLabel}@${baseUrl}`),
           targetHostLabel: target?.hostLabel ?? null,
@@ -69,7 +76,7 @@ export async function runSplitRoutingSmoke(host: SmokeHost, page: SmokePage, pre
           targetRttMs: target?.rttMs ?? null,
         },
         uiClicks,
-        cliSplitTurn: cliSplitTurn ?? null,
+        cliSplitTurn,
         warmTurnAndTelemetry: { ...warmTurn, ...seen },
       }
     } finally {
@@ -91,19 +98,72 @@ function chooseHost(hosts: readonly RemoteInferHost[], preferred: string): Remot
   )
 }
 
-/** Null without the command-line client. */
-async function askByCommand(host: SmokeHost, client: AgentTavikClient, conversationId: string, label: string) {
+/** As a person would. */
+async function chooseInPage(page: SmokePage, label = '') {
+  const choice = await chooseModel(page, AGENT_TAVIK_MODEL_OPTION_ID)
+  const splitBarVisible = choice.rowFound && (await page.has('split-routing-bar', 1000))
+  const brainPillClicked = splitBarVisible && (await page.click('split-brain-pill'))
+  const hostCardFound = brainPillClicked && (await page.has(`split-host-card-${label}`, patienceMs))
+  const bannedCryptoTermsPresent = hostCardFound && hasBannedCryptoTerms(await page.visibleText())
+  const qualifyClicked = hostCardFound && (await page.click(`split-qualify-btn-${label}`))
+  const qualifyNotice = qualifyClicked ? await page.text('split-routing-notice', patienceMs) : null
+  const hostSelected = hostCardFound && (await page.click(`split-host-option-${label}`))
+  const provenanceText = hostSelected ? await page.text('split-provenance-strip', patienceMs) : null
+  const settings = hostSelected ? await lookAtSharing(page) : { settingsCardVisible: false, setupDrawerVisible: false }
+  return {
+    selectedAgentTavik: choice.rowFound,
+    splitBarVisible,
+    brainPillClicked,
+    hostCardFound,
+    qualifyClicked,
+    qualifyNotice,
+    hostSelected,
+    provenanceText,
+    ...settings,
+    bannedCryptoTermsPresent,
+    error: missingTavik(choice) ?? (brainPillClicked ? null : 'missing split-brain-pill'),
+  }
+}
+
+/** How another computer comes to run models for this one. */
+async function lookAtSharing(page: SmokePage) {
+  await page.click('app-account-menu-trigger')
+  await page.click('account-menu-item-settings', patienceMs)
+  const settingsCardVisible = await page.has('tailnet-inference-sharing-card', patienceMs)
+  await page.click('tailnet-sharing-row')
+  await page.click('linux-gpu-setup-toggle', settingsCardVisible ? patienceMs : 0)
+  const setup = await page.text('linux-gpu-setup-drawer', settingsCardVisible ? patienceMs : 0)
+  await page.leaveSettings()
+  return { settingsCardVisible, setupDrawerVisible: setup?.includes('--with-quorlix-cuda') === true }
+}
+
+const notAsked = {
+  hostsExit0: false,
+  hostsOutputMatched: false,
+  setRoutingExit0: false,
+  streamRunExit0: false,
+  streamTokenMatched: false,
+  streamReplyPreview: '',
+  elapsedMs: 0,
+}
+
+/** Needs the command-line client. A command that fails ends the run. */
+async function askByCommand(host: SmokeHost, client: AgentTavikClient, conversationId: string, label?: string) {
   const cli = findDesktopCli(host, client)
-  if (!cli) return null
+  if (!cli || !label) return { cliFound: cli !== null, ...notAsked }
   const routing = ['--inference-host', label, '--exec-host', 'local']
   const listed = await cli(['hosts', '--infer'])
   await cli(['ui', 'set-routing', ...routing])
-  const question = `Read ${file.name} and reply with the exact value of SPLIT_MARKER only.`
+  const question = 'Read split-smoke.txt using your read tool and reply with the exact value of SPLIT_MARKER only.'
   const begin = Date.now()
   const shown = ['--stream', '--sync-ui', '--timeout', `${longestTurnMs}`]
   const said = await cli(['run', question, '--session', conversationId, ...routing, ...shown], longestTurnMs + 5000)
   return {
+    cliFound: true,
+    hostsExit0: true,
     hostsOutputMatched: listed.includes(label),
+    setRoutingExit0: true,
+    streamRunExit0: true,
     streamTokenMatched: said.includes(marker) && !said.includes(secret),
     streamReplyPreview: said.trim().slice(0, 260),
     elapsedMs: Date.now() - begin,
@@ -118,7 +178,7 @@ async function askAgain(client: AgentTavikClient, conversationId: string, infere
     executionHost: 'local',
     syncUi: true,
     timeoutMs: longestTurnMs,
-    prompt: 'Without calling any tool, repeat the exact value of SPLIT_MARKER that you have just read.',
+    prompt: 'Without calling any tool, repeat only the exact SPLIT_MARKER value you just read.',
   })
   const reply = textOf(result.reply) ?? ''
   return { turn2Ok: result.ok === true && reply.includes(marker), turn2Reply: reply.trim().slice(0, 180) }

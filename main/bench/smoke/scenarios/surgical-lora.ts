@@ -43,12 +43,12 @@ export async function runSurgicalLoraSmoke(host: SmokeHost, page: SmokePage, { s
     await chooseModel(page, QWEN4_LOCAL_MODEL_OPTION_ID)
     const used = await useAdapter(host, page, arrived.spec)
     const scorecardUi = await lookAtScorecard(page)
-    await screenshots.take('surgical-lora-scorecard-ready')
+    await screenshots.take('01-surgical-lora-scorecard-ready.png')
     const begin = Date.now()
-    const turn = await say(page, question, longestTurnMs)
+    const turn = await say(page, question, longestTurnMs, { late: 'timed_out_waiting_for_streamed_reply' })
     const elapsedMs = Date.now() - begin
     const bannedCryptoTermsAfterTurn = hasBannedCryptoTerms(await page.visibleText())
-    await screenshots.take('surgical-lora-live-streamed-reply')
+    await screenshots.take('02-surgical-lora-live-streamed-reply.png')
     const { completionTokens, decodeMs, decodeTokPerSec, prefillMs } = host.engine.getLocalTelemetry() ?? {}
     return {
       ok:
@@ -71,10 +71,11 @@ export async function runSurgicalLoraSmoke(host: SmokeHost, page: SmokePage, { s
         prompt: question,
         reply: turn.reply,
         metricsText: turn.metrics,
-        prefillMs,
-        decodeMs,
-        decodeTokPerSec,
-        completionTokens,
+        ttftMs: prefillMs ?? null,
+        prefillMs: prefillMs ?? null,
+        decodeMs: decodeMs ?? null,
+        decodeTokPerSec: decodeTokPerSec ?? null,
+        completionTokens: completionTokens ?? null,
         elapsedMs,
         bannedCryptoTermsAfterTurn,
         error: turn.err,
@@ -82,7 +83,7 @@ export async function runSurgicalLoraSmoke(host: SmokeHost, page: SmokePage, { s
       screenshots: screenshots.files,
     }
   } catch (error) {
-    return { ok: false, ...paths, screenshots: screenshots.files, error: messageOf(error) }
+    return { ...paths, ...failure(messageOf(error)), screenshots: screenshots.files }
   } finally {
     await host.localServers.qwen4.stop()
     await page.invoke('localModelSetSurgicalLora', { spec: null }) // the next start would look for a file that is gone
@@ -105,12 +106,13 @@ async function fetchAdapter(
   deltas: RelativeDeltas,
 ) {
   const { installed, modelPath } = qwen4.resolvePaths()
-  if (!installed || !modelPath) throw new Error('Qwen4 or its server is not on this computer.')
+  if (!installed || !modelPath)
+    throw new Error('Qwen4-35B-A3B base GGUF or quorlix-qwen4-serve binary is not installed.')
   const helper = locateSwarmBinary(places)
-  if (!helper) throw new Error('The program that carries files is not on this computer.')
-  if (!isFilledFile(sourceLoraPath)) throw new Error(`There is no adapter at ${sourceLoraPath}`)
+  if (!helper) throw new Error('vantrel-swarm binary not found for BEP 52 transfer.')
+  if (!isFilledFile(sourceLoraPath)) throw new Error(`Surgical LoRA GGUF file not found at ${sourceLoraPath}`)
   const [baseModelSha256, sha256] = await Promise.all([modelPath, sourceLoraPath].map(sha256File))
-  if (!baseModelSha256 || !sha256) throw new Error('The model or the adapter could not be read.')
+  if (!baseModelSha256 || !sha256) throw new Error('Failed computing SHA-256 of base Qwen4 GGUF or surgical LoRA GGUF.')
 
   const shared = await carryFile(helper, { from: sourceLoraPath, to: downloadedLoraPath, sha256 })
   const bytes = await readFile(downloadedLoraPath)
@@ -143,6 +145,7 @@ async function fetchAdapter(
       piecesRoot: shared.piecesRoot,
       pieceLength: shared.pieceLength,
       piecesRootMatchedHelper: bep52PiecesRoot === shared.piecesRoot,
+      downloadedOk: true, // the helper would have failed
     },
   }
 }
@@ -154,13 +157,17 @@ async function useAdapter({ localServers: { qwen4 } }: SmokeHost, page: SmokePag
     fallbackRestart: true,
     timeoutMs: longestTurnMs,
   })
-  if (answer?.ok !== true) throw new Error(`The adapter was refused: ${textOf(answer?.error) ?? 'unknown error'}`)
+  if (!answer) throw new Error('localModelSetSurgicalLora failed: missing VantrelDesktop.ide.invoke')
+  if (answer.ok !== true) {
+    throw new Error(`localModelSetSurgicalLora failed: ${textOf(answer.error) ?? 'unknown error'}`)
+  }
   const props = await qwen4.fetchProps({ ensureRunning: false })
   return {
     ipcSetLoraResult: {
       ok: true,
       activeLoraPath: textOf(answer.activeLoraPath) ?? null,
       verdict: textOf(recordOf(answer.activeSurgicalScorecard)?.verdict) ?? null,
+      error: null,
     },
     sidecarProps: {
       ok: props?.ok === true,
@@ -187,3 +194,45 @@ async function lookAtScorecard(page: SmokePage) {
     bannedCryptoTermsPresent,
   }
 }
+
+/** Readers of the record find every field, also when there was nothing to see. */
+const failure = (error: string) => ({
+  ok: false,
+  baseModelPath: null,
+  baseModelSha256: null,
+  adapterSha256: null,
+  adapterBytes: 0,
+  bep52Swarm: {
+    swarmBinaryPath: null,
+    btmh: null,
+    piecesRoot: null,
+    pieceLength: 0,
+    piecesRootMatchedHelper: false,
+    downloadedOk: false,
+  },
+  nipEvalEventId: null,
+  nipExtReleaseEventId: null,
+  ipcSetLoraResult: { ok: false, activeLoraPath: null, verdict: null, error },
+  sidecarProps: { ok: false, backend: null, activeLora: null, mtpReady: false, contextTokens: null },
+  scorecardUi: {
+    composerBannerVisible: false,
+    composerBannerText: null,
+    chatInfoSectionVisible: false,
+    chatInfoSectionText: null,
+    bannedCryptoTermsPresent: false,
+  },
+  liveStreamTurn: {
+    prompt: '',
+    reply: null,
+    metricsText: null,
+    ttftMs: null,
+    prefillMs: null,
+    decodeMs: null,
+    decodeTokPerSec: null,
+    completionTokens: null,
+    elapsedMs: 0,
+    bannedCryptoTermsAfterTurn: false,
+    error,
+  },
+  error,
+})

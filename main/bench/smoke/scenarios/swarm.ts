@@ -28,35 +28,35 @@ export async function runSwarmLiveSmoke(host: SmokeHost, page: SmokePage, screen
     const shared = await waitFor(seeding, isSharing)
     const helper = locateSwarmBinary(host.localServers.places)?.binaryPath ?? null
     await page.enterChatView()
-    const entryFound = await page.click('app-sidebar-place-swarm')
+    const entryFound = await page.click('app-sidebar-swarm')
     const paneOpened = await page.has(pane, patienceMs)
-    const transfer = await lookAtTransfer(page, shared)
-    await screenshots.take('swarm-live-details')
+    const overview = await openTransfer(page)
+    await screenshots.take('swarm-live-01-overview-general.png')
+    const details = await lookAtDetails(page, shared)
+    await screenshots.take('swarm-live-02-inspector-details.png')
     const controls = { ...(await pauseAndResume(page)), ...(await changeLimit(page)) }
     await page.pick('swarm-pane-more', 'Find models')
     const searchModalOpened = await page.has(searchModal, patienceMs)
-    await screenshots.take('swarm-live-find-models')
+    await screenshots.take('swarm-live-03-driftmark-modal.png')
     const shown = await page.run<string>(`${element(pane)}?.innerText ?? ''`)
     const markup = await page.run<string>('document.documentElement.outerHTML')
     const searchModalOpenedAndClosed = searchModalOpened && (await closeSearch(page))
     await page.press('Escape', pane)
 
-    const ui = { entryFound, paneOpened, ...transfer, ...controls, searchModalOpenedAndClosed }
-    const clean = {
-      snapshotSecretClean: !hasTrackerSecret(JSON.stringify(shared ?? {})),
-      domSecretClean: !hasTrackerSecret(markup.replaceAll('&lt;', '<').replaceAll('&gt;', '>')),
-      bannedCryptoTermsPresent: hasBannedCryptoTerms(shown),
-    }
+    const seen = { entryFound, paneOpened, ...overview, ...details, ...controls, searchModalOpenedAndClosed }
+    const snapshotSecretClean = !hasTrackerSecret(JSON.stringify(shared ?? {}))
+    const domSecretClean = !hasTrackerSecret(markup.replaceAll('&lt;', '<').replaceAll('&gt;', '>'))
+    const bannedCryptoTermsPresent = hasBannedCryptoTerms(shown)
     const bundledSwarmBinaryExists = isBundled(host, helper)
     const activeTorrents = shared?.activeTorrents ?? 0
     return {
       ok:
         bundledSwarmBinaryExists &&
         activeTorrents > 0 &&
-        Object.values(ui).every((isRight) => isRight) &&
-        clean.snapshotSecretClean &&
-        clean.domSecretClean &&
-        !clean.bannedCryptoTermsPresent,
+        Object.values(seen).every((isRight) => isRight) &&
+        snapshotSecretClean &&
+        domSecretClean &&
+        !bannedCryptoTermsPresent,
       swarmBinaryPath: helper,
       bundledSwarmBinaryExists,
       activeTorrents,
@@ -65,8 +65,8 @@ export async function runSwarmLiveSmoke(host: SmokeHost, page: SmokePage, screen
       trackersCount: shared?.trackers?.length ?? 0,
       redactedPrivateTrackerPresent:
         shared?.trackers?.some(({ url }) => url.includes(':6970/<redacted>/announce')) ?? false,
-      ui,
-      ...clean,
+      snapshotSecretClean,
+      ui: { ...seen, domSecretClean, bannedCryptoTermsPresent },
       screenshots: screenshots.files,
     }
   } finally {
@@ -94,9 +94,10 @@ const isUnshared = ({ state }: Pick<SwarmTransfer, 'state'>) => state === 'unsha
 const isSharing = (status: SwarmSeedingStatus | undefined) => Boolean(status?.activeTorrents && status.torrents?.length)
 
 /** Opens the first one, with all that there is to know of it. */
-async function lookAtTransfer(page: SmokePage, shared: SwarmSeedingStatus | undefined) {
+async function openTransfer(page: SmokePage) {
   const rows = `[...document.querySelectorAll('[data-testid^="swarm-row-"]:has(.vx-row-main)')]`
   const transferRowCount = await page.until<number>(`${rows}.length`, patienceMs)
+  const firstRowId = await page.run<string | null>(`${rows}[0]?.dataset.testid.replace('swarm-row-', '') ?? null`)
   const isOpen = `${element('swarm-detail-inspector')} !== null`
   const press = `void ${rows}[0]?.querySelector('.vx-row-main').click()`
   const inspectorOpened = (await page.until(`${isOpen} || ${press}`, patienceMs)) !== null
@@ -104,10 +105,17 @@ async function lookAtTransfer(page: SmokePage, shared: SwarmSeedingStatus | unde
   await page.unfold('swarm-inspector-details')
   return {
     transferRowCount,
+    firstRowId,
     inspectorOpened,
     sparklineRendered: await page.has('swarm-hud-sparkline', patienceMs),
     generalOk: await page.has('swarm-inspector-general', patienceMs),
     pieceMapRendered: await page.has('swarm-inspector-piece-map'),
+  }
+}
+
+async function lookAtDetails(page: SmokePage, shared: SwarmSeedingStatus | undefined) {
+  await page.run(`void ${element('swarm-inspector-files')}?.scrollIntoView()`)
+  return {
     peersOk: await page.has('swarm-inspector-peers'),
     trackersOk: await page.has('swarm-inspector-trackers'),
     filesOk: (await page.text('swarm-inspector-files'))?.includes(shared?.torrents?.[0]?.displayName ?? '') === true,

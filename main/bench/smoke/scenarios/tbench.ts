@@ -1,6 +1,9 @@
 import { setTimeout as wait } from 'node:timers/promises'
+import { listOf, numberOf, recordOf, textOf } from '#shared/json/fields.ts'
 import type { SmokeEnv } from '../../../base/env/smoke-env.ts'
+import { connectSmokeControlClient } from '../outside.ts'
 import { say, type Turn } from '../provider-turns.ts'
+import type { SmokeHost } from '../smoke-host.ts'
 import { element, patienceMs, type SmokePage } from '../smoke-page.ts'
 import { PageVideo } from '../video.ts'
 
@@ -18,41 +21,54 @@ const stages = {
 /** Those who watch a film of it want to see each letter come, and to read what has come. */
 const letterMs = 100
 const readingMs = 1400
+const lookEveryMs = 1200
 /** A film that is shorter shows nothing. */
 const leastFilmBytes = 20_000
 
 /** The agent practises with a task in a container, is graded, and the container is gone when the person wants it so. */
-export async function runTBenchSmoke(page: SmokePage, { tbenchTask, tbenchVideoPath }: SmokeEnv) {
+export async function runTBenchSmoke(host: SmokeHost, page: SmokePage, { tbenchTask, tbenchVideoPath }: SmokeEnv) {
   await page.enterChatView()
   const video = tbenchVideoPath ? new PageVideo(page, tbenchVideoPath) : null
-  const record = await practise(page, tbenchTask ?? 'fix-git', video).catch(async (error) => {
-    await video?.finish()
-    throw error
-  })
-  const film = (await video?.finish()) ?? null
-  return { ...record, ok: record.ok && (!video || (film?.bytes ?? 0) > leastFilmBytes), video: film }
+  try {
+    const record = await practise(host, page, tbenchTask ?? 'fix-git', video).catch(async (error) => {
+      await video?.finish()
+      throw error
+    })
+    const film = (await video?.finish()) ?? null
+    return { ...record, ok: record.ok && (!video || (film?.bytes ?? 0) > leastFilmBytes), video: film }
+  } finally {
+    await host.practice.close() // whatever has failed, no container stays
+  }
 }
 
-async function practise(page: SmokePage, taskSlug: string, video: PageVideo | null) {
+async function practise(host: SmokeHost, page: SmokePage, taskSlug: string, video: PageVideo | null) {
+  await show(video, 'initial-shell')
   const completed = await completeCommand(page, taskSlug, video)
-  const run = await say(page, `/tbench ${taskSlug}`, longestPracticeMs)
+  const begin = Date.now()
+  const running = say(page, `/tbench ${taskSlug}`, longestPracticeMs, {
+    late: 'timed_out_waiting_for_turn',
+    failed: 'turn_error_rendered',
+  })
+  const [run] = await Promise.all([running, video && keepPractice(host, video, running)])
   await page.run(openActivities)
   const thread = `(${element('app-thread')}?.innerText ?? '')`
   await page.until(`${thread}.includes('${stages.bootStage}')`, patienceMs)
   const transcript = await page.run<string>(thread)
-  await show(video, 'verdict')
+  const model = await page.text('app-model-trigger')
   const status = await say(page, '/tbench status', longestReplyMs)
-  await show(video, 'status')
   const stop = await say(page, '/tbench stop', longestReplyMs)
-  await show(video, 'stopped')
+  await show(video, 'final-verifier-and-stop')
 
+  const activeContainersAfterStop = host.practice.listSessions().length
   const seen = Object.entries(stages).map(([stage, label]) => [stage, transcript.includes(label)] as const)
   const reward = /reward\s*=\s*([\d.]+)/i.exec(transcript)?.[1]
   const checks = {
     ...completed,
+    selectedModelSwitchedToAgentTavik: /agent tavik/i.test(model ?? ''),
+    agentTavikExecutedToolsInContainer: await hasUsedTools(begin),
     verifierPassed: transcript.includes('Terminal-Bench Verifier: PASS'),
     statusCommandOk: says(status, 'Active Terminal-Bench Session'),
-    stopCommandCleanedUpContainer: says(stop, 'Stopped Terminal-Bench container'),
+    stopCommandCleanedUpContainer: says(stop, 'Stopped Terminal-Bench container') && activeContainersAfterStop === 0,
   }
   return {
     ok: run.err === null && [...Object.values(checks), ...seen.map(([, isSeen]) => isSeen)].every(Boolean),
@@ -60,9 +76,32 @@ async function practise(page: SmokePage, taskSlug: string, video: PageVideo | nu
     ...checks,
     containerStagesRenderedInTranscript: Object.fromEntries(seen),
     verifierReward: reward === undefined ? null : Number(reward),
+    activeContainersAfterStop,
     transcriptPreview: transcript.slice(-1400),
     error: run.err,
   }
+}
+
+/** Since then, and not only the steps of the command itself. */
+async function hasUsedTools(sinceMs: number): Promise<boolean> {
+  const client = await connectSmokeControlClient()
+  const sessions = await Promise.all((await client.listSessions()).map(({ id }) => client.getSession(textOf(id) ?? '')))
+  return sessions
+    .flatMap((session) => listOf(session?.messages, recordOf))
+    .flatMap(({ activities }) => listOf(activities, recordOf))
+    .filter(({ atMs }) => (numberOf(atMs) ?? 0) >= sinceMs)
+    .some(({ command, kind }) => kind === 'view' || (kind === 'command' && !textOf(command)?.startsWith('[tbench')))
+}
+
+/** A picture of the moment in which there is a container. */
+async function keepPractice({ practice }: SmokeHost, video: PageVideo, running: Promise<unknown>): Promise<void> {
+  let isOver = false
+  const stop = () => {
+    isOver = true
+  }
+  const over = running.then(stop, stop)
+  while (!isOver && practice.listSessions().length === 0) await Promise.race([over, wait(lookEveryMs)])
+  if (!isOver) await video.keep('agent-tavik-practicing-in-container')
 }
 
 const says = ({ reply }: Turn, text: string) => reply?.includes(text) === true
@@ -71,14 +110,14 @@ const says = ({ reply }: Turn, text: string) => reply?.includes(text) === true
 async function completeCommand(page: SmokePage, slug: string, video: PageVideo | null) {
   await type(page, '/tbench', video)
   const slashPopoverFoundTBench = await offers(page, '/tbench')
-  await show(video, 'slash-popover')
+  await show(video, 'tbench-slash-popover')
   await page.press('Tab')
   const tasks = `document.querySelectorAll('[data-testid="composer-mention-option"][data-mention-kind="tbench-task"]')`
   const autocompletedTaskCount = (await page.until<number>(`${tasks}.length`, patienceMs)) ?? 0
-  await show(video, 'tasks')
+  await show(video, 'tbench-runs-catalog-popover')
   await type(page, `/tbench ${slug.slice(0, Math.max(3, slug.length - 2))}`, video)
   await offers(page, slug)
-  await show(video, 'filtered-tasks')
+  await show(video, 'tbench-runs-filtered-popover')
   await page.press('Tab')
   const written = `((field) => (field.value ?? field.textContent).trim())(${element('app-input')})`
   const isWritten = `${written} === ${JSON.stringify(`/tbench ${slug}`)}`
@@ -101,7 +140,7 @@ async function type(page: SmokePage, text: string, video: PageVideo | null): Pro
 }
 
 async function show(video: PageVideo | null, moment: string): Promise<void> {
-  await video?.keyframes.take(moment)
+  await video?.keep(moment)
   if (video) await wait(readingMs)
 }
 

@@ -1,7 +1,7 @@
+import { recordOf, textOf } from '#shared/json/fields.ts'
 import { withMicrophone } from '../microphone.ts'
 import { element, patienceMs, type SmokePage } from '../smoke-page.ts'
 
-const marker = 'VOICE_E2E_OK'
 const longestAnswerMs = 60_000
 const soonMs = 1500
 const promptInput = 'app-voice-prompt-input'
@@ -41,14 +41,26 @@ async function tell(page: SmokePage, text: string): Promise<string | null> {
   return page.until<string>(`${lines}.slice(${before}).at(-1)?.textContent`, longestAnswerMs)
 }
 
+const startsChat =
+  'Call start_coding_chat right now with openOnScreen=false and the exact prompt: Reply with the single word VOICE_E2E_OK and do not run any tools. Then call open_view to open that coding chat on screen.'
+
 async function startChat(page: SmokePage) {
-  const prompt = `Reply with the single word ${marker} and do not run any tools.`
-  const said = await tell(
-    page,
-    `Call start_coding_chat right now with openOnScreen=true and the exact prompt: ${prompt}`,
-  )
-  const replies = `[...document.querySelectorAll('[data-testid="app-reply"]')]`
-  const isThere = `${replies}.some(({ textContent }) => textContent.includes('${marker}'))`
-  const chatAnswered = (await page.until(isThere, longestAnswerMs)) !== null
-  return { said, chatAnswered, turnError: await page.text('app-error') }
+  const before = recordOf((await page.invoke('ideGetState'))?.prefs)?.selectedModel
+  await tell(page, startsChat)
+  const texts = (testId: string) =>
+    `[...document.querySelectorAll('[data-testid="${testId}"]')].map((found) => (found.title || found.textContent).trim())`
+  const isOver = `${texts('app-reply')}.some((text) => text.includes('VOICE_E2E_OK')) || ${texts('app-error')}.length > 0`
+  await page.until(isOver, longestAnswerMs)
+  const asked = await page.run<string[]>(texts('app-user-msg'))
+  const answered = await page.run<string[]>(texts('app-reply'))
+  return {
+    prevSelectedModel: textOf(before) ?? null,
+    /** The assistant is still at hand. */
+    miniPillVisible: await page.has('composer-voice-bar'),
+    msgCount: asked.length + answered.length,
+    userMsgText: asked[0] ?? null,
+    assistantMsgText: answered.find((text) => text.includes('VOICE_E2E_OK')) ?? null,
+    lastRawAssistantText: answered.at(-1) ?? null,
+    bareErrorText: (await page.run<string[]>(texts('app-error')))[0] ?? null,
+  }
 }
