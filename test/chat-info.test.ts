@@ -34,7 +34,10 @@ test('what an agent has written is listed beside the conversation, and can be re
   await page.type('Plan the roof')
   await page.waitFor(`${byId('app-submit')}:enabled`)
   await page.press('Enter')
-  // Nobody has chosen a folder yet, so writing waits for a yes.
+  // Nobody has chosen a folder yet, so writing waits for a yes, and says so wherever one goes.
+  await page.waitFor(byId('permission-once'))
+  await page.press('Control+n')
+  await page.click(byId('app-waiting-chats'))
   await page.click(byId('permission-once'))
   await page.waitFor(byId('app-reply'), 'Written.')
   await page.waitFor(byId('right-sidebar-changes-summary'), '+3')

@@ -21,14 +21,14 @@ afterAll(async () => {
 
 test('a person logs in from the mesh, tries a model and makes a key', async () => {
   await page.waitFor(byId('app-input'))
-  await page.click(byId('app-sidebar-place-mesh'))
+  await page.click(byId('app-sidebar-mesh'))
   await page.click(byId('mesh-login-cta'))
   await page.click(byId('login-email-input'))
   await page.type('ada@example.org\n')
   await page.click(byId('login-code-input'))
   await page.type('123456\n')
 
-  await page.click(byId('app-sidebar-place-mesh'))
+  await page.click(byId('app-sidebar-mesh'))
   await page.click(byId('mesh-earn-claim'))
   await page.waitFor(byId('mesh-workspace-notice'), 'Claimed $1.25')
   await page.waitFor(byId('mesh-header-balance'), '$13.75')
@@ -44,7 +44,7 @@ test('a person logs in from the mesh, tries a model and makes a key', async () =
   const secret = await page.text(byId('mesh-api-new-secret-value'))
   await page.press('Escape')
   await page.waitFor(byId('app-input'))
-  await page.click(byId('app-sidebar-place-mesh'))
+  await page.click(byId('app-sidebar-mesh'))
   expect(await page.text(byId('mesh-api-new-secret-value'))).toBe(secret)
   await page.click(byId('mesh-api-new-secret-dismiss'))
   await page.click(byId('mesh-api-more-k1'))

@@ -43,7 +43,7 @@ const call = (method: string, said: object) =>
 
 test('an account earns credits with a model that this computer proves to have', async () => {
   await page.waitFor(byId('app-input'))
-  await page.click(byId('app-sidebar-place-swarm'))
+  await page.click(byId('app-sidebar-swarm'))
   await page.click(byId('swarm-pane-more'))
   await page.press('ArrowDown')
   await page.press('ArrowDown')

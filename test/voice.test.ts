@@ -17,6 +17,7 @@ const transcriber = installTranscribePeer(folder, { text: 'Hello there.' })
 let service: Awaited<ReturnType<typeof startLiveVoicePeer>>
 let model: ChatModelPeer
 let app: LaunchedApp
+const hours = Promise.withResolvers<void>()
 let page: Driver
 
 beforeAll(async () => {
@@ -28,7 +29,7 @@ beforeAll(async () => {
       return toolResponse ? [say('It is being swept.'), tone(), turnEnds] : []
     },
   })
-  model = await startChatModelPeer({ answers: [['All is swept.']] })
+  model = await startChatModelPeer({ answers: [['All is swept.'], ['Half is raked', { until: hours.promise }]] })
   app = await launchProgram({
     env: {
       VX_QUORLIX_QWEN4_URL: model.url.replace(/\/v1$/, ''),
@@ -55,6 +56,7 @@ beforeAll(async () => {
   }`)
 })
 afterAll(async () => {
+  hours.resolve()
   await app.close()
   await model.close()
   await service.close()
@@ -82,10 +84,9 @@ test('the assistant starts a chat, and hears how it has ended', async () => {
   // Sections above it may still grow, and would move it away from under the pointer.
   await (await app.firstWindow()).page.run(`document.querySelector('${byId('voice-begin')}').click()`)
   await page.waitFor(byId('app-voice-panel'), 'It is being swept.')
-  await vi.waitFor(() => {
-    const notes = service.received.flatMap(({ clientContent }) => clientContent?.turns[0]?.parts[0]?.text ?? [])
-    expect(notes).toEqual([expect.stringContaining('finished. Reply summary: All is swept.')])
-  })
+  const lastNote = () =>
+    service.received.flatMap(({ clientContent }) => clientContent?.turns[0]?.parts[0]?.text ?? []).at(-1)
+  await vi.waitFor(() => expect(lastNote()).toContain('finished (finished). Reply summary: All is swept.'))
   expect(service.received.some(({ realtimeInput }) => realtimeInput?.audio)).toBe(true)
   await page.waitFor(byId('app-input'), 'Hello there.') // what was begun here is still here
 
@@ -102,8 +103,17 @@ test('the assistant starts a chat, and hears how it has ended', async () => {
     })
   })
 
+  const another = { id: 'call-3', name: 'start_coding_chat', args: { prompt: 'Rake the leaves', openOnScreen: true } }
+  service.tell({
+    toolCall: { functionCalls: [another, { id: 'call-4', name: 'create_project', args: { name: 'Pond' } }] },
+  })
+  await page.waitFor(byId('app-voice-panel'), 'Create project: Pond') // without an account there is none
+  await page.waitFor(byId('app-thread'), 'Half is raked')
+  await page.click(byId('app-stop'))
+  await vi.waitFor(() => expect(lastNote()).toContain('finished (interrupted). Reply summary: Half is raked.'))
+
   // It goes on in other places, and ends there.
-  await page.click(byId('app-sidebar-place-swarm'))
+  await page.click(byId('app-sidebar-swarm'))
   await page.waitFor(byId('app-swarm-client-pane')) // takes the focus when it comes, which closes menus
   await page.click(byId('app-header-menu'))
   await page.click(byId('app-voice-mini-end'))

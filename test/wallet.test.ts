@@ -36,7 +36,7 @@ test('a developer pays what was quoted, within the limit of a day', async () => 
   await page.waitFor(byId('app-input'))
   await call('authMagicStart', { email: 'ada@example.org' })
   await call('authMagicVerify', { code: '123456' })
-  await page.click(byId('app-sidebar-place-mesh'))
+  await page.click(byId('app-sidebar-mesh'))
   await page.waitFor(byId('mesh-workspace-nav'), 'Wallet')
   await shown.run(`[...document.querySelectorAll('${byId('mesh-workspace-nav')} button')].at(-1).click()`)
   await page.waitFor(wallet('balance-cell'), '25,000 sats')

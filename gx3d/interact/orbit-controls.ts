@@ -1,4 +1,5 @@
 import { Effect } from 'effect'
+import { typedKey } from '#shared/text/typed-key.ts'
 import { clampNumber } from '../core/numbers.ts'
 import type { CameraBookmark, CameraRig } from './camera-rig.ts'
 import { canvasBox } from './canvas-box.ts'
@@ -166,7 +167,9 @@ function listenToKeys(
   const { onUserInteraction, onReset, onBookmarkSelect, onToggleFreeze, onToggleAccent, onScrubDelta } = options
 
   /** What a key does here, if anything. */
-  function actionOf({ key, code, shiftKey, target }: KeyboardEvent): (() => void) | undefined {
+  function actionOf(event: KeyboardEvent): (() => void) | undefined {
+    const { code, shiftKey, target } = event
+    const key = typedKey(event)
     if (/^[1-9]$/.test(key)) {
       const index = Number(key) - 1
       const bookmark = rig.getBookmarks()[index]

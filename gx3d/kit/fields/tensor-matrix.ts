@@ -332,7 +332,9 @@ export class TensorMatrix {
     }
     const intensity = lerp(this.#baseIntensity, this.#hdrScale, light)
     if (this.#isMonochrome) mix = 0
-    this.#boxes.shade(tile, light, mix, this.#accentColor, intensity, INSTANCE_STATE.unlit, state)
+    const isChosen = state === ACTIVE || state === ACCENT
+    const flags = INSTANCE_STATE.unlit + (isChosen ? INSTANCE_STATE.selected : 0)
+    this.#boxes.shade(tile, light, mix, this.#accentColor, intensity, flags, state)
   }
 
   #drawBorder(batch: StrokeBatch, halfWidth: number, halfLength: number, rgba: Rgba): void {

@@ -2,10 +2,16 @@ import type { BackgroundJobRecord, SubagentRecord } from '#shared/contracts/agen
 
 /** What lists say of subagents and background jobs: how they are, and for how long. */
 
-export function subagentStatusLabel({ status, waitingPermission }: SubagentRecord): string {
+export function subagentStatusLabel(subagent: SubagentRecord): string {
+  const { endedAtMs, resumesAtMs = 0, status, waitingPermission } = subagent
   if (waitingPermission) return 'Waiting for approval'
+  if (goesOnLater(subagent)) return `Goes on ${timeLabel(resumesAtMs, endedAtMs ?? resumesAtMs)}`
   return { running: 'Running', completed: 'Done', failed: 'Failed', stopped: 'Stopped' }[status]
 }
+
+/** A limit has ended its work, and it begins again by itself. */
+export const goesOnLater = ({ resumesAtMs = 0, status }: SubagentRecord): boolean =>
+  status === 'failed' && resumesAtMs > 0
 
 export function jobStatusLabel({ status, exitCode, signal }: BackgroundJobRecord): string {
   switch (status) {
@@ -38,4 +44,13 @@ export function formatElapsedShort(seconds: number): string {
   if (d > 0) return `${d}d ${h % 24}h`
   if (h > 0) return `${h}h ${m % 60}m`
   return m > 0 ? `${m}m ${s % 60}s` : `${s}s`
+}
+
+const DAY_MS = 86_400_000
+
+/** The hour alone, where that can only be the next one after `since`: "at 14:05", "Jan 3, 14:05". */
+function timeLabel(time: number, since: number): string {
+  const hour = { hour: '2-digit', minute: '2-digit', hourCycle: 'h23' } as const
+  if (time - since < DAY_MS) return `at ${new Date(time).toLocaleTimeString('en-US', hour)}`
+  return new Date(time).toLocaleString('en-US', { month: 'short', day: 'numeric', ...hour })
 }

@@ -167,18 +167,19 @@ interface SectionProps {
   readonly title: string
   readonly empty: string
   readonly testId: string
-  /** Undefined while nobody knows. */
+  /** Without a list there is nothing to tell. */
   readonly children: readonly ComponentChildren[] | undefined
 }
 
-const Section = ({ title, empty, testId, children }: SectionProps) => (
-  <section data-testid={testId}>
-    <h3>
-      {title} {children && <Badge>{children.length}</Badge>}
-    </h3>
-    {children?.length === 0 ? <p>{empty}</p> : children}
-  </section>
-)
+const Section = ({ title, empty, testId, children }: SectionProps) =>
+  children && (
+    <section data-testid={testId}>
+      <h3>
+        {title} <Badge>{children.length}</Badge>
+      </h3>
+      {children.length === 0 ? <p>{empty}</p> : children}
+    </section>
+  )
 
 const stateColors: Readonly<Record<string, BadgeProps['color']>> = {
   approved: 'success',

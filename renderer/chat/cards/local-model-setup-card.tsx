@@ -223,7 +223,8 @@ function ringOf({ phase, error }: LocalModelSetup): StatusRingProps {
       return { state: 'semantic', tone: 'warn', label: 'Paused' }
     case 'ready_to_import':
     case 'ready_to_download':
-      return error ? { state: 'semantic', tone: 'alert', label: 'Failed' } : { state: 'idle', label: 'Ready' }
+      if (error) return { state: 'semantic', tone: 'alert', label: 'Failed' }
+      return { state: 'idle', label: phase === 'ready_to_download' ? 'Ready to download' : 'Ready' }
   }
 }
 

@@ -1,7 +1,7 @@
 import type { LocalModelSnapshot, LocalModelVariantView } from '#shared/contracts/local-model.ts'
 import { isAgentTavikModelId, isQwen4ModelId, isZuzuravModelId } from '#shared/models/model-ids.ts'
 import type { AppModel } from '../../app/model/app-model.ts'
-import { localVariantInQuestion } from '../../app/model/local-model.ts'
+import { localVariantInQuestion, ownServerOf } from '../../app/model/local-model.ts'
 import { formatBytes } from '../../base/format.ts'
 import { type LocalModelTransfer, transferOf } from './local-model-progress.tsx'
 
@@ -72,10 +72,6 @@ export function needsLocalModel(model: AppModel): boolean {
   const { installed, server, variant } = localVariantInQuestion(localModel, selectedModel)
   return !installed && server !== 'ready' && !ownServerOf(localModel, variant)
 }
-
-/** Where the person has, or had, a server of their own for the model. When it is away, that is what they should hear of. */
-export const ownServerOf = ({ qwen4 }: LocalModelSnapshot, variant: LocalModelVariantView | undefined) =>
-  variant?.modelFamily === 'qwen4-35b-a3b' ? qwen4?.server.baseUrl : null
 
 /** Without a model here, Agent Tavik is answered by a server or with a key of the person's own. */
 export const hasStandIn = ({ ergoStatus, fireworksStatus, selectedModel, subqStatus }: AppModel): boolean =>

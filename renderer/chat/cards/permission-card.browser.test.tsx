@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { page } from 'vitest/browser'
 import { Stage, show } from '#platform/page/stage.fixture.tsx'
 import '../../ui/kit.css'
 import { PermissionCard } from './permission-card.tsx'
@@ -14,4 +15,23 @@ test('whoever allows a change sees the whole path of its file, and once', () => 
     return show(Stage, { draw }).element.textContent.split(file).length - 1
   }
   expect(['/etc/hosts', '/home/ada/other/.git/hooks/pre-commit'].map(drawnFor)).toEqual([1, 1])
+})
+
+test('however long a command is, and however low the window, one sees why one is asked', async () => {
+  await page.viewport(680, 413)
+  const command = `${"echo 'Step by step.'\n".repeat(40)}rm -rf /home/ada/projects`
+  const reasons = ['It removes /home/ada/projects.']
+  const permission = { id: 'p', sessionId: 's', action: 'shell', resources: [command], message: '', reasons }
+  const draw = () => (
+    <PermissionCard permission={permission} wanted={wantedCall(permission)} submitting={false} onAnswer={() => {}} />
+  )
+  const { element } = show(Stage, { draw })
+  const boxOf = (testId: string) => element.querySelector(`[data-testid="${testId}"]`)!.getBoundingClientRect()
+  const [card, reason, answer] = ['app-permission-card-p', 'permission-reasons', 'permission-once'].map(boxOf)
+  expect(reason!.height).toBeGreaterThan(15)
+  expect([reason!.top > card!.top, answer!.top > reason!.bottom, answer!.bottom < card!.bottom]).toEqual([
+    true,
+    true,
+    true,
+  ])
 })

@@ -13,6 +13,8 @@ type Model = QuestionCardShape['model']
 /** What an agent wants to know before it goes on. */
 export const QuestionCard = component<QuestionCardShape>('QuestionCard', {
   init: ({ fields }) => ({ answers: initialAnswers(fields), collapsed: false, validationError: null }),
+  // What is half written is still there after a look at another chat.
+  keep: { as: ({ questionId }) => questionId, restore: (model) => model },
   update: {
     UpdatedTextField: (model, { key, value }) => answer(model, 'textValues', key, value),
     PickedOption: (model, { key, value }) => answer(answer(model, 'textValues', key, value), 'customMode', key, false),

@@ -121,7 +121,7 @@ const TypedField = ({ field, answers, disabled, send }: QuestionFieldProps) => {
         size="sm"
         name={key}
         value={answers.textValues[key] ?? ''}
-        placeholder={field.placeholder ?? `Enter ${label}`}
+        placeholder={field.placeholder ?? (noteOf(field) || `Enter ${label}`)}
         ariaLabel={label}
         disabled={disabled}
         testId={`question-field-input-${key}`}
@@ -149,6 +149,11 @@ const Labelled = ({ field, children }: { field: QuestionField; children: Compone
 const requiredLabel = (field: QuestionField) =>
   field.required ? `${questionFieldLabel(field)}\u00a0*` : questionFieldLabel(field)
 
+const Description = ({ field }: { field: QuestionField }) => {
+  const note = noteOf(field)
+  return note ? <p class="vx-question-note">{note}</p> : null
+}
+
 /** Only what the label doesn't say already. */
-const Description = ({ field: { title, description } }: { field: QuestionField }) =>
-  title && description && description.trim() !== title.trim() ? <p class="vx-question-note">{description}</p> : null
+const noteOf = ({ title, description = '' }: QuestionField) =>
+  title && description.trim() !== title.trim() ? description.trim() : ''

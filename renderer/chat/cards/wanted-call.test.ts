@@ -30,7 +30,11 @@ test.each([
   ],
   [
     { action: 'mcp.docs.add_page', message: '[mcp.docs.add_page] Saves the plan.' },
-    ['Use add page of docs?', 'The agent says: Saves the plan.', '', 'Always allow'],
+    ['Use add page of docs?', 'The agent says: Saves the plan.', '', 'Always allow this tool'],
+  ],
+  [
+    { action: 'mcp.tickets.close_ticket', input: { number: 3, why: 'done', labels: ['a'] } },
+    ['Use close ticket of tickets?', '', 'number: 3,why: done,labels: ["a"]', 'Always allow this tool'],
   ],
   [
     { action: 'mcp.external_agents.delegate_claude', command: 'external_agents_delegate_claude Tidy up' },

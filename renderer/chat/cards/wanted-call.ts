@@ -15,7 +15,7 @@ export interface WantedCall {
 }
 
 export function wantedCall(permission: PendingPermission): WantedCall {
-  const { action, command, message, reasons = [], resources } = permission
+  const { action, command, input = {}, message, reasons = [], resources } = permission
   const said = withoutTarget(message.trim(), resources)
   const always = `Always allow${coveredBy(permission)}`
   const call = command ? describeActivityItem({ id: '', kind: 'command', command }) : undefined
@@ -27,8 +27,12 @@ export function wantedCall(permission: PendingPermission): WantedCall {
   const [, server, tool] = /^mcp\.([^.]+)\.(.+)$/.exec(action) ?? []
   if (server && tool) {
     const why = said.replace(`[${action}]`, () => '').trim()
-    const title = `Use ${tool.replaceAll('_', ' ')} of ${server}?`
-    return { title, reasons: [...reasons, ...(why ? [`The agent says: ${why}`] : [])], targets: [], always }
+    return {
+      title: `Use ${tool.replaceAll('_', ' ')} of ${server}?`,
+      reasons: [...reasons, ...(why ? [`The agent says: ${why}`] : [])],
+      targets: Object.entries(input).map(argumentLine),
+      always: 'Always allow this tool',
+    }
   }
   const isOutside = action === 'external_directory'
   const title = (isOutside && call && titlesOutside[call.category]) || titles[action]
@@ -41,6 +45,9 @@ export function wantedCall(permission: PendingPermission): WantedCall {
     always,
   }
 }
+
+const argumentLine = ([name, value]: [string, unknown]) =>
+  `${name}: ${typeof value === 'string' ? value : JSON.stringify(value)}`
 
 /** Behind a link, the file lies in another folder than its path says. */
 const fileOutside = (file: string, folders: readonly string[]) => [

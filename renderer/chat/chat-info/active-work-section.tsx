@@ -21,6 +21,7 @@ export interface ChatInfoWorkItem {
   /** It has been asked to stop. */
   readonly stopping?: boolean
   readonly onSelect?: () => void
+  /** Left out when there is nothing to stop. */
   readonly onStop?: () => void
 }
 
@@ -58,7 +59,7 @@ const WorkBlock = (item: ChatInfoWorkItem) => {
         control={
           <>
             <span>{elapsed}</span>
-            {status === 'running' && onStop && (
+            {onStop && (
               <Button
                 color="danger"
                 variant="ghost"

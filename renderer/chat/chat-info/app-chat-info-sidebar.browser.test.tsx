@@ -97,7 +97,11 @@ test('a subagent can be told more while it works', async () => {
     errorText: '',
   } as unknown as SubagentState
   const waiting = { ...subagent, id: 'w', title: 'Push', description: 'Push', waitingPermission: true }
-  open({ subagents: [subagent, waiting], subagentClockMs: 43_000, activeSubagentId: 's' })
+  const resumesAtMs = new Date(2027, 0, 3, 14, 5).getTime()
+  const planned = { ...subagent, id: 'p', status: 'failed', endedAtMs: resumesAtMs - 9000, resumesAtMs } as const
+  open({ subagents: [subagent, waiting, planned], subagentClockMs: 43_000, activeSubagentId: 's' })
+  expect(textOf('chat-info-work-open-p')).toBe('SearchGoes on at 14:05')
+  expect(find('chat-info-work-stop-p')).not.toBeNull()
   expect(textOf('chat-info-work-open-s')).toBe('SearchGrep x')
   expect(textOf('chat-info-work-subchat-w')).toBe('PushWaiting for approval42s')
   expect([find('chat-info-work-stop-s') !== null, find('chat-info-work-stop-w')]).toEqual([true, null])

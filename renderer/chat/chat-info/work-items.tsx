@@ -1,7 +1,7 @@
 import type { BackgroundJobState, SubagentState } from '#shared/contracts/agent-work.ts'
 import { AppMsg } from '../../app/model/messages.ts'
 import type { WorkFields } from '../../app/model/work.ts'
-import { jobStatusLabel, subagentStatusLabel, workElapsedLabel } from '../activity/labels.ts'
+import { goesOnLater, jobStatusLabel, subagentStatusLabel, workElapsedLabel } from '../activity/labels.ts'
 import type { ChatInfoWorkItem } from './active-work-section.tsx'
 import { InlineJobPane } from './inline-job-pane.tsx'
 import { InlineSubagentPane } from './inline-subagent-pane.tsx'
@@ -27,7 +27,7 @@ function subagentItem(subagent: SubagentState, work: ShownWork, send: Send): Cha
     expanded,
     kind: 'subchat',
     title: description || title,
-    status: waitingPermission ? 'waiting' : status,
+    status: waitingPermission ? 'waiting' : goesOnLater(subagent) ? 'stopped' : status,
     detail: isAtWork ? currentAction || 'Working' : subagentStatusLabel(subagent),
     elapsed: workElapsedLabel(subagent, work.subagentClockMs) || null,
     detailSlot: expanded && (
@@ -40,7 +40,7 @@ function subagentItem(subagent: SubagentState, work: ShownWork, send: Send): Cha
     ),
     stopping: id === work.subagentStoppingId,
     onSelect: () => send(expanded ? AppMsg.ClosedSubagentPane() : AppMsg.OpenedSubagent({ id })),
-    onStop: () => send(AppMsg.RequestedStopSubagent({ id })),
+    ...((isAtWork || goesOnLater(subagent)) && { onStop: () => send(AppMsg.RequestedStopSubagent({ id })) }),
   }
 }
 
@@ -58,6 +58,6 @@ function jobItem(job: BackgroundJobState, work: ShownWork, send: Send): ChatInfo
     detailSlot: expanded && <InlineJobPane job={job} loading={id === work.jobLoadingId} onMessage={send} />,
     stopping: id === work.jobStoppingId,
     onSelect: () => send(expanded ? AppMsg.ClosedJobPane() : AppMsg.OpenedJob({ id })),
-    onStop: () => send(AppMsg.RequestedStopJob({ id })),
+    ...(status === 'running' && { onStop: () => send(AppMsg.RequestedStopJob({ id })) }),
   }
 }

@@ -1,4 +1,5 @@
 import { component, derive, focus, Port, port, set } from '#platform/page/index.ts'
+import { typedKey } from '#shared/text/typed-key.ts'
 import type { DiffFile } from '../../session/workspace.ts'
 import { DiffControls, isAllCollapsed } from './diff-controls.tsx'
 import { DiffFileCard } from './diff-file-card.tsx'
@@ -141,7 +142,7 @@ function emptyText({ files, unavailableReason }: DiffPanelShape['props']): strin
 /** Finds in the changes instead of the page, unless the person is in another part of it. */
 const ModFShortcut = port<void>('diff-panel/ModFShortcut', (panel, _, emit) => {
   const find = (event: KeyboardEvent) => {
-    if (!(event.metaKey || event.ctrlKey) || event.key.toLowerCase() !== 'f') return
+    if (!(event.metaKey || event.ctrlKey) || typedKey(event).toLowerCase() !== 'f') return
     const { activeElement, body, documentElement } = document
     const isElsewhere = activeElement && activeElement !== body && activeElement !== documentElement
     if (isElsewhere && !panel.contains(activeElement)) return

@@ -5,6 +5,7 @@ import { SelectControl } from '../../ui/controls/select-control.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
 import { KeyForm } from './key-form.tsx'
 import type { LocalModelsProps } from './local-models.tsx'
+import { FormRow } from './settings-fold.tsx'
 import { SwitchRow } from './switch-row.tsx'
 
 /** Where the files of models come from and lie, and whether others get them from here. */
@@ -78,29 +79,32 @@ export const ModelSources = ({ model, snapshot, onMessage }: LocalModelsProps) =
             onChange={(enabled) => onMessage(AppMsg.LocalModelToggledSwarmHfFirst({ enabled }))}
           />
         ),
+        <FormRow key="token">
+          <KeyForm
+            label="Hugging Face token"
+            draft={model.localModelHfTokenDraft}
+            saved={hfTokenConfigured}
+            busy={busy}
+            onInput={(value) => onMessage(AppMsg.LocalModelHfTokenDraftChanged({ value }))}
+            onSave={() => onMessage(AppMsg.LocalModelClickedSaveHfToken())}
+            onClear={() => onMessage(AppMsg.LocalModelClickedClearHfToken())}
+          />
+        </FormRow>,
+        swarmSeeding && (
+          <FormRow key="key">
+            <KeyForm
+              label="Driftmark key"
+              draft={model.localModelDriftmarkKeyDraft}
+              saved={swarmSeeding.driftmarkKeyConfigured}
+              busy={busy}
+              onInput={(value) => onMessage(AppMsg.LocalModelDriftmarkKeyDraftChanged({ value }))}
+              onSave={() => onMessage(AppMsg.LocalModelClickedSaveDriftmarkKey())}
+              onClear={() => onMessage(AppMsg.LocalModelClickedClearDriftmarkKey())}
+            />
+          </FormRow>
+        ),
       ]}
-    >
-      <KeyForm
-        label="Hugging Face token"
-        draft={model.localModelHfTokenDraft}
-        saved={hfTokenConfigured}
-        busy={busy}
-        onInput={(value) => onMessage(AppMsg.LocalModelHfTokenDraftChanged({ value }))}
-        onSave={() => onMessage(AppMsg.LocalModelClickedSaveHfToken())}
-        onClear={() => onMessage(AppMsg.LocalModelClickedClearHfToken())}
-      />
-      {swarmSeeding && (
-        <KeyForm
-          label="Driftmark key"
-          draft={model.localModelDriftmarkKeyDraft}
-          saved={swarmSeeding.driftmarkKeyConfigured}
-          busy={busy}
-          onInput={(value) => onMessage(AppMsg.LocalModelDriftmarkKeyDraftChanged({ value }))}
-          onSave={() => onMessage(AppMsg.LocalModelClickedSaveDriftmarkKey())}
-          onClear={() => onMessage(AppMsg.LocalModelClickedClearDriftmarkKey())}
-        />
-      )}
-    </AdvancedSettingsBlock>
+    />
   )
 }
 

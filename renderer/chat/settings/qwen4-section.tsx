@@ -6,6 +6,7 @@ import { qwen4ModelLabel } from '../../base/model-labels.ts'
 import { Row } from '../../ui/controls/rows/row.tsx'
 import { AdvancedSettingsBlock, SettingsSection } from '../../ui/controls/rows/settings-section.tsx'
 import { Badge } from '../../ui/primitives/badge.tsx'
+import { Button } from '../../ui/primitives/button.tsx'
 import { canFetchModels, runsHere } from '../cards/local-model-setup.ts'
 import { CompanionRow } from './companion-row.tsx'
 import { ContextSelect } from './context-select.tsx'
@@ -91,6 +92,23 @@ export const Qwen4Section = ({ model, snapshot, qwen4, onMessage }: LocalModelsP
                   most={qwen4.maxContextTokens}
                   onPicked={(value) => onMessage(AppMsg.LocalModelSelectedQwen4Context({ value }))}
                 />
+              }
+            />,
+            <Row
+              key="swarm"
+              size="settings"
+              label="More models"
+              subtitle="Files that other people share."
+              control={
+                <Button
+                  color="secondary"
+                  variant="outline"
+                  size="sm"
+                  testId="app-local-model-open-swarm-client"
+                  onClick={() => onMessage(AppMsg.SwarmOpenedView())}
+                >
+                  Open Swarm
+                </Button>
               }
             />,
           ]}

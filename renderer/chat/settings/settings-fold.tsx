@@ -46,6 +46,14 @@ export const SettingsFold = ({ id, openIds, name, ring, state, testId, onMessage
   )
 }
 
+/** A form that is the row of a list. */
+export const FormRow = ({ children }: { children: ComponentChildren }) => (
+  // biome-ignore lint/a11y/useSemanticElements: as the list around it
+  <div class="vx-settings-form-row" role="listitem">
+    {children}
+  </div>
+)
+
 /** A field or a control with its name beside it. */
 export const SettingsField = ({ label, children }: { label: string; children: ComponentChildren }) => (
   <div class="vx-settings-field">

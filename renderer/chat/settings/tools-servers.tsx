@@ -11,6 +11,7 @@ import {
   type ToolsState,
   toolServersChanged,
 } from '../commands/tools-commands.ts'
+import { FormRow } from './settings-fold.tsx'
 import { ToolsForm } from './tools-form.tsx'
 import { ToolsImport } from './tools-import.tsx'
 import { ToolsRow } from './tools-row.tsx'
@@ -117,18 +118,19 @@ export const ToolServers = component<ToolServersShape>('ToolServers', {
               />
             }
           />,
-        ]}
-        after={
-          <>
-            {(adding === 'address' || adding === 'command') && (
+          (adding === 'address' || adding === 'command') && (
+            <FormRow key={adding}>
               <ToolsForm
-                key={adding}
                 kind={adding}
                 busy={busy}
                 onAdded={({ server }) => change(changeToolServers('mcpUpsertServer', server), true)}
                 onCancelled={leave}
               />
-            )}
+            </FormRow>
+          ),
+        ]}
+        after={
+          <>
             {adding === 'import' && (
               <ToolsImport
                 found={found}

@@ -60,6 +60,9 @@ export const VariantRow = ({ snapshot, variant, active, busy, onMessage }: Varia
                   transfer || isCutOff(variant)
                     ? [{ label: 'Cancel download', message: AppMsg.LocalModelClickedCancel({ variantId: id }) }]
                     : [
+                        ...(variant.isCustom
+                          ? [{ label: 'Replace', message: AppMsg.LocalModelClickedImportGguf() }]
+                          : []),
                         { label: 'Check the file', message: AppMsg.LocalModelClickedVerify({ variantId: id }) },
                         { label: 'Try it out', message: AppMsg.LocalModelClickedQualify({ variantId: id }) },
                         ...(filePath && isUnshared(snapshot, filePath)

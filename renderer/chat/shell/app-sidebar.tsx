@@ -1,4 +1,5 @@
-import { memo } from '#platform/page/index.ts'
+import { component, once, set, tagged } from '#platform/page/index.ts'
+import type { ChatStates } from '#shared/contracts/chat-state.ts'
 import { isKeptInCloud } from '../../app/model/account.ts'
 import type { AppModel } from '../../app/model/app-model.ts'
 import { conversationDisplayTitle, type FoundConversation } from '../../app/model/conversations.ts'
@@ -6,6 +7,7 @@ import { AppMsg } from '../../app/model/messages.ts'
 import { visibleTeams } from '../../app/model/teams-projects.ts'
 import { formatUsdMicros } from '../../base/format.ts'
 import type { ConversationSummary } from '../../cloud/sync/conversation-summaries.ts'
+import { workingDirDisplayPath } from '../../composer/pickers/working-dir-label.ts'
 import { Input } from '../../ui/controls/input.tsx'
 import { Icon } from '../../ui/icons/icon.tsx'
 import { isOwnModel } from '../cards/local-model-setup.ts'
@@ -18,7 +20,7 @@ import { RenameForm } from './rename-form.tsx'
 import { aroundWords } from './search-excerpt.ts'
 import { Sidebar, type ThreadFolder, type ThreadItem } from './sidebar.tsx'
 import { type ConversationsToSort, sortConversations } from './sort-conversations.ts'
-import { type ThreadNews, threadNews, threadRingState } from './thread-state.ts'
+import { threadStates } from './thread-state.ts'
 import { UpdateBanner } from './update-banner.tsx'
 
 interface AppSidebarProps extends AppPartProps {
@@ -28,14 +30,12 @@ interface AppSidebarProps extends AppPartProps {
 
 /** The sidebar of the page's program. While a reply grows, it has nothing to draw. */
 export const AppSidebar = ({ model, desktop, placeId, onMessage }: AppSidebarProps) => {
-  const { waiting, working, failedId, currentId } = threadNews(model)
   return (
     <Threads
-      waiting={waiting}
-      working={working}
-      failedId={failedId}
-      currentId={currentId}
+      states={threadStates(model)}
+      currentId={model.conversationId}
       placeId={placeId}
+      open={model.sidebarOpen}
       conversations={model.conversations}
       loading={model.conversationsLoading}
       projects={model.tp.projects}
@@ -69,8 +69,10 @@ function creditsOf({ authState, credits, selectedModel }: AppModel): string | un
   return authState === 'local_only' || isOwnModel(selectedModel) ? '$0.00' : undefined
 }
 
-interface ThreadsProps extends ThreadNews, ConversationsToSort {
+interface ThreadsProps extends ConversationsToSort {
+  readonly states: ChatStates
   readonly placeId: string | undefined
+  readonly open: boolean
   readonly loading: boolean
   readonly teams: AppModel['tp']['teams']
   readonly activeTeamId: string | null
@@ -92,7 +94,43 @@ interface ThreadsProps extends ThreadNews, ConversationsToSort {
   readonly onMessage: (message: AppMsg) => void
 }
 
-const Threads = memo((props: ThreadsProps) => {
+interface ThreadsShape {
+  props: ThreadsProps
+  model: {
+    /** When each was last changed, as of the moment when the pointer came to the list; null while it is elsewhere. */
+    readonly seen: ReadonlyMap<string, number> | null
+  }
+  messages: { PointerMoved: { isThere: boolean } }
+  events: {}
+}
+const Msg = tagged<ThreadsShape['messages']>()
+
+/** While the pointer is over the list, nothing moves under it: the click would open another chat than was meant. */
+const Threads = component<ThreadsShape>('Threads', {
+  init: () => ({ seen: null }),
+  // Closed by a key, the list is gone without the pointer leaving it.
+  subscriptions: ({ seen }, { open }) => [
+    !open && seen && once('Threads/Closed', Msg.PointerMoved({ isThere: false })),
+  ],
+  update: {
+    PointerMoved: (model, { isThere }, { conversations }) =>
+      set(model, { seen: isThere ? new Map(conversations.map(({ id, updatedMs }) => [id, updatedMs])) : null }),
+  },
+  view: ({ model: { seen }, props, send }) => (
+    <ThreadList
+      {...props}
+      conversations={seen ? inOrderOf(seen, props.conversations) : props.conversations}
+      onPointer={(isThere) => send(Msg.PointerMoved({ isThere }))}
+    />
+  ),
+})
+
+const inOrderOf = (seen: ReadonlyMap<string, number>, conversations: readonly ConversationSummary[]) =>
+  conversations
+    .map((conversation) => ({ ...conversation, updatedMs: seen.get(conversation.id) ?? conversation.updatedMs }))
+    .toSorted((a, b) => b.updatedMs - a.updatedMs)
+
+const ThreadList = (props: ThreadsProps & { readonly onPointer: (isThere: boolean) => void }) => {
   const { localOnly, loading, onMessage, searchOpen, update } = props
   const { pinned, folders, recent, remainingOlder } = sortConversations(props)
   const item = (conversation: ConversationSummary) => threadItem(conversation, props)
@@ -106,6 +144,7 @@ const Threads = memo((props: ThreadsProps) => {
       testId="app-sidebar"
       newTestId="app-new-chat"
       onNew={() => onMessage(AppMsg.StartedNewConversation())}
+      onPointer={props.onPointer}
       search={{
         open: searchOpen,
         testId: 'app-sidebar-search-toggle',
@@ -118,7 +157,7 @@ const Threads = memo((props: ThreadsProps) => {
               title,
               icon: row.icon,
               current: id === props.placeId,
-              testId: `app-sidebar-place-${id}`,
+              testId: `app-sidebar-${id}`,
               onSelect: () => onMessage(row.message),
             }
           : [],
@@ -194,7 +233,7 @@ const Threads = memo((props: ThreadsProps) => {
       }
     />
   )
-})
+}
 
 interface SearchFieldProps {
   readonly query: string
@@ -238,7 +277,10 @@ function threadItem(conversation: ConversationSummary, props: ThreadsProps): Thr
   return {
     id,
     title,
-    state: threadRingState(id, props),
+    tooltip: [title, conversation.workspace && workingDirDisplayPath(conversation.workspace)]
+      .filter(Boolean)
+      .join('\n'),
+    state: props.states[id],
     current: !props.placeId && id === props.currentId,
     testId: `app-sidebar-conv-${id}`,
     menu: messageMenu({

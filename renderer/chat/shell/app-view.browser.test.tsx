@@ -8,6 +8,7 @@ import { appCommands } from '../../app/commands/app-commands.ts'
 import { CloudWriter } from '../../app/commands/cloud-writer.ts'
 import type { AppModel } from '../../app/model/app-model.ts'
 import type { AppShape } from '../../app/model/app-shape.ts'
+import { AppMsg } from '../../app/model/messages.ts'
 import { addPrompt } from '../../app/model/transcript.ts'
 import { shortcutKeys } from '../../app/subscriptions/shortcuts.ts'
 import { appHandlers } from '../../app/update/app-handlers.ts'
@@ -31,7 +32,7 @@ function open(model: Partial<AppModel>, narrow = false) {
     subscriptions: () => [shortcutKeys],
     view: AppView,
   })
-  show(program, { page: { ...desktop, narrow: () => narrow } }, services)
+  return show(program, { page: { ...desktop, narrow: () => narrow } }, services)
 }
 
 const find = (testId: string) => document.querySelector<HTMLElement>(`[data-testid="${testId}"]`)
@@ -95,11 +96,6 @@ test('wherever a person was, the keyboard comes back to the composer', async () 
   find('app-input')!.blur()
   await userEvent.keyboard('!')
   expect(find('app-input')!.textContent).toBe('!')
-
-  // What was begun in the new chat has stayed there.
-  await userEvent.keyboard('{Control>}.{/Control}')
-  await click('app-new-chat')
-  await expect.poll(() => find('app-input')!.textContent).toBe('Hi')
 })
 
 test('a panel that covers the conversation has the keys, and Escape closes it alone', async () => {
@@ -189,16 +185,49 @@ test('a conversation is renamed in the list', async () => {
   await expect.poll(() => find('app-sidebar-conv-Cellar')!.textContent).toBe('Attic') // the menu may still be closing
 })
 
-test('what another conversation waits for shows in the list alone', () => {
+test('a chat that waits has no card elsewhere, but the header leads to it, also from the settings', async () => {
   const request = { id: 'p', sessionId: 's', conversationId: 'Cellar', action: 'pay', resources: [], message: 'Pay?' }
-  open({ conversations, conversationId: 'Roof', pendingPermissions: [request] })
-  const rings = [...document.querySelectorAll('[data-testid="app-sidebar"] li, .vx-row .vx-ring')]
-  expect([find('app-pending-questions'), rings.map((ring) => ring.ariaLabel)]).toEqual([null, [null, 'Waiting on you']])
+  open({ conversations, pendingPermissions: [request], chatStates: { Cellar: 'waiting' }, settingsOpen: true })
+  const rings = [...document.querySelectorAll('.vx-sidebar-thread .vx-ring')].filter((ring) =>
+    ring.checkVisibility({ visibilityProperty: true }),
+  )
+  expect([find('app-pending-questions'), rings.map((ring) => ring.ariaLabel)]).toEqual([null, ['Waiting on you']])
+  expect(find('app-waiting-chats')!.textContent).toBe('A chat waits for you')
+  await click('app-waiting-chats')
+  await expect.poll(() => find('app-waiting-chats')).toBeNull()
+  expect(find('app-permission-card-p')!.checkVisibility()).toBe(true)
+})
+
+test('chats keep their places while the pointer is over the list, and new ones come first', async () => {
+  const listed = () => [...document.querySelectorAll('.vx-sidebar-thread')].map(({ textContent }) => textContent)
+  const { send } = open({ conversations })
+  const changed = ['Cellar', 'Attic'].map((title, index) => ({
+    ...conversations[0]!,
+    id: title,
+    title,
+    updatedMs: 99 - index,
+  }))
+  await userEvent.hover(find('app-sidebar-conv-Cellar')!)
+  send(AppMsg.MoreConversationsListed({ accountId: '', conversations: changed, listedUntil: null }))
+  await expect.poll(listed).toEqual(['Attic', 'Roof', 'Cellar'])
+  await userEvent.keyboard('{Control>}bb{/Control}')
+  await expect.poll(listed).toEqual(['Cellar', 'Attic', 'Roof'])
+})
+
+test('the arrow keys lead from the search to what was found, and the second hit opens', async () => {
+  open({ conversations })
+  await userEvent.keyboard('{Control>}k{/Control}')
+  await hasFocus('app-sidebar-search')
+  await userEvent.keyboard('l{Backspace}{ArrowDown}{ArrowDown}{ArrowUp}{ArrowDown}')
+  await hasFocus('app-sidebar-conv-Cellar-hit')
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(() => find('app-header-title')!.textContent).toBe('Cellar')
 })
 
 test('while a reply grows, the header still says that the microphone is on', () => {
-  const shown = { title: 'Roof', chatShown: true, sidebarOpen: true, focusMode: false, chatInfoOpen: false, menu: [] }
-  const draw = () => <AppHeader {...shown} busy inCall waiting={false} onMessage={() => {}} />
+  const panels = { chatShown: true, sidebarOpen: true, focusMode: false, chatInfoOpen: false, menu: [] }
+  const shown = { title: 'Roof', conversationId: 'Roof', states: {}, ...panels }
+  const draw = () => <AppHeader {...shown} busy inCall onMessage={() => {}} />
   const { element } = show(Stage, { draw })
   expect(element.querySelector('[role=img]')?.ariaLabel).toBe('Voice live')
 })

@@ -13,7 +13,7 @@ import { LoginGate } from './login-gate.tsx'
 import { openPlace } from './places.ts'
 import { openPane } from './right-panes.ts'
 import { SpokenNews } from './spoken-news.tsx'
-import { threadNews } from './thread-state.ts'
+import { threadStates } from './thread-state.ts'
 import { Toast } from './toast.tsx'
 import { renderAppViewportFrame } from './viewport-frame.tsx'
 import './app-view.css'
@@ -53,7 +53,8 @@ export const AppView = ({ model, props: { page }, send }: Here<AppShape>) => {
         <AppHeader
           title={place?.title ?? shownChatTitle(model)}
           busy={model.submitting || model.streaming}
-          waiting={threadNews(model).waiting.includes(model.conversationId)}
+          conversationId={model.conversationId}
+          states={threadStates(model)}
           inCall={model.voiceCall !== 'none'}
           chatInfoOpen={chatInfoOpen}
           focusMode={focusMode}

@@ -1,4 +1,6 @@
+import type { ComponentChildren } from 'preact'
 import { memo } from '#platform/page/index.ts'
+import type { ChatStates } from '#shared/contracts/chat-state.ts'
 import type { AppModel } from '../../app/model/app-model.ts'
 import { conversationDisplayTitle, isOpeningFirst } from '../../app/model/conversations.ts'
 import { AppMsg } from '../../app/model/messages.ts'
@@ -31,13 +33,15 @@ export interface ShellHeaderProps {
   readonly sidebar: Omit<PanelToggle, 'label' | 'icon'>
   readonly panel?: PanelToggle
   readonly menu: { readonly testId: string; readonly items: readonly MenuItemSpec[] }
-  /** In focus mode nothing is offered but the way out. */
+  /** Stands in front of what can be done. */
+  readonly notice?: ComponentChildren
+  /** In focus mode nothing else is offered but the way out. */
   readonly focus: { readonly on: boolean; readonly testId: string; readonly onExit: () => void }
   readonly onPick: (value: string) => void
 }
 
 /** The bar at the top of a workspace. */
-export const ShellHeader = ({ title, ring, sidebar, panel, menu, focus, ...props }: ShellHeaderProps) => (
+export const ShellHeader = ({ title, ring, sidebar, panel, menu, notice, focus, ...props }: ShellHeaderProps) => (
   <header
     class="vx-app-header"
     data-slot="app-header"
@@ -53,6 +57,7 @@ export const ShellHeader = ({ title, ring, sidebar, panel, menu, focus, ...props
       </h1>
     </div>
     <div class="vx-header-end">
+      {notice}
       {focus.on ? (
         <Button color="secondary" variant="ghost" size="sm" testId={focus.testId} onClick={focus.onExit}>
           <Icon name="minimize-2" />
@@ -94,8 +99,8 @@ const ToggleButton = ({ open, label, icon, title, testId, onToggle }: PanelToggl
 export interface AppHeaderProps {
   readonly title: string
   readonly busy: boolean
-  /** Nothing goes on without the person. */
-  readonly waiting: boolean
+  readonly conversationId: string
+  readonly states: ChatStates
   /** A call by voice is on. */
   readonly inCall: boolean
   readonly sidebarOpen: boolean
@@ -132,6 +137,7 @@ export const AppHeader = memo(({ onMessage, ...shown }: AppHeaderProps) => (
         : undefined
     }
     menu={{ testId: 'app-header-menu', items: shown.menu }}
+    notice={<WaitingElsewhere {...shown} onSelect={(id) => onMessage(AppMsg.SelectedConversation({ id }))} />}
     focus={{
       on: shown.focusMode,
       testId: 'app-exit-focus-btn',
@@ -144,8 +150,26 @@ export const AppHeader = memo(({ onMessage, ...shown }: AppHeaderProps) => (
   />
 ))
 
-function ringOf({ waiting, inCall, busy }: Pick<AppHeaderProps, 'waiting' | 'inCall' | 'busy'>) {
-  if (waiting) return threadRing('waiting')
+type WaitingElsewhereProps = Pick<AppHeaderProps, 'states' | 'conversationId' | 'chatShown'> & {
+  readonly onSelect: (id: string) => void
+}
+
+/** Says so also while the list is closed, and leads to the chat that has waited longest. */
+const WaitingElsewhere = ({ states, conversationId, chatShown, onSelect }: WaitingElsewhereProps) => {
+  const waiting = Object.keys(states).filter((id) => states[id] === 'waiting' && !(chatShown && id === conversationId))
+  const [first] = waiting
+  if (!first) return null
+  return (
+    <Button color="secondary" variant="ghost" size="sm" testId="app-waiting-chats" onClick={() => onSelect(first)}>
+      <StatusRing {...threadRing('waiting')} decorative />
+      {waiting.length === 1 ? 'A chat waits for you' : `${waiting.length} chats wait for you`}
+    </Button>
+  )
+}
+
+function ringOf({ busy, chatShown, conversationId, inCall, states }: Omit<AppHeaderProps, 'onMessage'>) {
+  // From another place, the notice leads to it.
+  if (chatShown && states[conversationId] === 'waiting') return threadRing('waiting')
   if (inCall) return { state: 'active', label: 'Voice live', testId: 'app-voice-mini-pill' } as const
   return busy ? ({ state: 'working', label: 'Working' } as const) : undefined
 }

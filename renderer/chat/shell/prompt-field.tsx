@@ -2,7 +2,7 @@ import { derive, perItem } from '#platform/page/index.ts'
 import type { QueuedTurn } from '#shared/contracts/composer-payload.ts'
 import { shouldBypassCloudAuthForSubmit } from '#shared/models/model-selection.ts'
 import type { AppModel } from '../../app/model/app-model.ts'
-import type { QueuedFollowUp } from '../../app/model/composer-fields.ts'
+import { draftIn, type QueuedFollowUp } from '../../app/model/composer-fields.ts'
 import { AppMsg } from '../../app/model/messages.ts'
 import type { AppMessage } from '../../app/model/transcript.ts'
 import { imageRejectionText, missingProjector, modelRejectsImages } from '../../base/image-models.ts'
@@ -41,7 +41,8 @@ export const PromptField = ({ model, desktop, onMessage, onCommand }: PromptFiel
                   sessionId={model.conversationId}
                   chatGen={model.chatGen}
                   draftKey={String(model.accountGen)}
-                  begun={model.draft}
+                  begun={draftIn(model)}
+                  found={model.found}
                   // The keyboards of phones rewrite words that stand there already; only a plain field bears that.
                   editorEngine={hasMobileBridge() ? 'textarea' : 'rich'}
                   autoFocus
@@ -50,7 +51,7 @@ export const PromptField = ({ model, desktop, onMessage, onCommand }: PromptFiel
                   running={streaming}
                   dispatchMode={model.composerDispatchMode}
                   queuedTurns={queuedTurns(model.queuedFollowUps, model.conversationId)}
-                  submitting={model.submitting || model.processingImages || model.loadingConversationId !== ''}
+                  submitting={isBusy(model)}
                   sendDisabled={localOnly && !shouldBypassCloudAuthForSubmit(selectedModel)}
                   attachDisabledReason={
                     modelRejectsImages(selectedModel, model.localModel)
@@ -71,7 +72,10 @@ export const PromptField = ({ model, desktop, onMessage, onCommand }: PromptFiel
                   stopAriaLabel="Stop"
                   stopTestId="app-stop"
                   onSubmitted={(submitted) => onMessage(AppMsg.SubmittedRichComposer(submitted))}
-                  onChangedDraft={({ prompt }) => onMessage(AppMsg.DraftChanged({ value: prompt }))}
+                  onChangedDraft={(changed) => onMessage(AppMsg.DraftChanged(changed))}
+                  onReadForOther={({ sessionId: conversationId, ...read }) =>
+                    onMessage(AppMsg.ReadForOther({ conversationId, ...read }))
+                  }
                   onRequestedEarlierHistory={() => onMessage(AppMsg.ReachedBeginning())}
                   onStopped={() => onMessage(AppMsg.Interrupt())}
                   onRequestedSendQueuedNow={({ id }) => onMessage(AppMsg.RequestedSendQueuedNow({ id }))}
@@ -95,6 +99,10 @@ export const PromptField = ({ model, desktop, onMessage, onCommand }: PromptFiel
     </LiveVoice>
   )
 }
+
+/** A prompt would go out without its files while these are still being looked for. */
+const isBusy = ({ loadingConversationId, processingImages, submitting, unsent }: AppModel) =>
+  submitting || processingImages || loadingConversationId !== '' || unsent === 'lacks files'
 
 /** As it was typed: without the documents that the agent got with it. */
 const historyEntry = perItem(({ id, text }: AppMessage) => ({ id, prompt: readPrompt(text).typed, chips: [] }))

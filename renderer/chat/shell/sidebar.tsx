@@ -1,11 +1,14 @@
 import type { ComponentChildren, VNode } from 'preact'
+import { Port } from '#platform/page/index.ts'
+import type { ChatState } from '#shared/contracts/chat-state.ts'
 import { Row, RowList } from '../../ui/controls/rows/row.tsx'
+import { warnUiKit, warnWordBudget } from '../../ui/copy-budget.ts'
 import { presentAttr } from '../../ui/headless/parts.ts'
 import { Icon } from '../../ui/icons/icon.tsx'
 import type { IconName } from '../../ui/icons/icon-paths.ts'
 import { Button } from '../../ui/primitives/button.tsx'
 import type { StatusRingProps } from '../../ui/primitives/status-ring.tsx'
-import type { ThreadState } from './thread-state.ts'
+import { WalkThreads } from './walk-threads.ts'
 import './sidebar.css'
 
 export interface ThreadItem {
@@ -13,7 +16,10 @@ export interface ThreadItem {
   readonly title: string
   /** A second line. */
   readonly subtitle?: string
-  readonly state: ThreadState
+  /** What tells it from others of that title shows under the pointer. */
+  readonly tooltip?: string
+  /** None while nothing goes on in it. */
+  readonly state?: ChatState
   /** It is what the centre shows. */
   readonly current: boolean
   readonly testId: string
@@ -65,6 +71,8 @@ export interface SidebarProps {
   readonly notice?: ComponentChildren
   readonly footerTestId: string
   readonly footer: ComponentChildren
+  /** The pointer has come to the lists, or left them. */
+  readonly onPointer?: (isThere: boolean) => void
 }
 
 /** Everything that a person has talked about with agents. */
@@ -92,11 +100,18 @@ export const Sidebar = (props: SidebarProps) => (
         <Icon name="search" />
       </Button>
     </div>
-    <div class="vx-sidebar-content" data-slot="sidebar-content">
-      {props.places && props.places.length > 0 && <Places places={props.places} />}
-      {props.top}
-      <ThreadLists {...props} />
-    </div>
+    <Port of={WalkThreads}>
+      <div
+        class="vx-sidebar-content"
+        data-slot="sidebar-content"
+        onPointerEnter={() => props.onPointer?.(true)}
+        onPointerLeave={() => props.onPointer?.(false)}
+      >
+        {props.places && props.places.length > 0 && <Places places={props.places} />}
+        {props.top}
+        <ThreadLists {...props} />
+      </div>
+    </Port>
     {props.notice}
     <div class="vx-sidebar-footer" data-slot="sidebar-footer" data-testid={props.footerTestId}>
       {props.footer}
@@ -104,23 +119,33 @@ export const Sidebar = (props: SidebarProps) => (
   </aside>
 )
 
-const Places = ({ places }: { places: readonly PlaceItem[] }) => (
-  <RowList label="Places" dividers={false}>
-    {places.map(({ id, title, icon, current, testId, onSelect }) => (
-      <Row
-        key={id}
-        className="vx-sidebar-row"
-        mainTestId={testId}
-        selected={current}
-        title={title}
-        icon={icon}
-        onSelect={onSelect}
-      />
-    ))}
-  </RowList>
-)
+const MOST_PLACES = 4
+
+const Places = ({ places }: { places: readonly PlaceItem[] }) => {
+  if (places.length > MOST_PLACES) {
+    warnUiKit('Sidebar', `nav has ${places.length} rows, the limit is ${MOST_PLACES}. The rest are not shown.`)
+  }
+  const shown = places.slice(0, MOST_PLACES)
+  for (const { title } of shown) warnWordBudget('Sidebar', 'nav', title, 1)
+  return (
+    <RowList label="Places" dividers={false}>
+      {shown.map(({ id, title, icon, current, testId, onSelect }) => (
+        <Row
+          key={id}
+          className="vx-sidebar-row"
+          mainTestId={testId}
+          selected={current}
+          title={title}
+          icon={icon}
+          onSelect={onSelect}
+        />
+      ))}
+    </RowList>
+  )
+}
 
 const ThreadLists = ({ pinnedThreads, folders, threads, more, ...props }: SidebarProps) => {
+  warnWordBudget('Sidebar', 'emptyLabel', props.emptyLabel, 2)
   if (props.loading) return <SidebarSkeleton testId={`${props.testId}-loading`} />
   const isEmpty = pinnedThreads.length + folders.length + threads.length === 0
   return (
@@ -195,13 +220,14 @@ const Folder = ({ name, expanded, active, threads, onToggle, onNewChat, ...folde
 
 const ThreadList = ({ label, threads }: { label: string; threads: readonly ThreadItem[] }) => (
   <RowList label={label} dividers={false}>
-    {threads.map(({ id, title, subtitle, state, current, testId, menu, below, onSelect }) => (
+    {threads.map(({ id, title, subtitle, tooltip, state, current, testId, menu, below, onSelect }) => (
       // biome-ignore lint/a11y/useSemanticElements: as the list around it
       <div key={id} role="listitem">
         <Row
           isInItem
-          className="vx-sidebar-row"
+          className="vx-sidebar-row vx-sidebar-thread"
           title={title}
+          tooltip={tooltip}
           subtitle={subtitle}
           ring={threadRing(state)}
           selected={current}
@@ -216,17 +242,15 @@ const ThreadList = ({ label, threads }: { label: string; threads: readonly Threa
   </RowList>
 )
 
-/** What there is to tell is also read out. */
-export const threadRing = (state: ThreadState): StatusRingProps =>
-  (
-    ({
-      waiting: { state: 'semantic', tone: 'warn', label: 'Waiting on you', decorative: false },
-      working: { state: 'working' },
-      failed: { state: 'semantic', tone: 'alert' },
-      current: { state: 'active', activeForm: 'ring', decorative: true },
-      idle: { state: 'idle', decorative: true },
-    }) as const
-  )[state]
+/** What there is to tell is also read out. An idle chat has only room for a ring: a column of grey ones says nothing. */
+export const threadRing = (state: ChatState | undefined): StatusRingProps => (state ? rings[state] : { state: 'idle' })
+
+const rings: Readonly<Record<ChatState, StatusRingProps>> = {
+  waiting: { state: 'semantic', tone: 'warn', label: 'Waiting on you', decorative: false },
+  working: { state: 'working', label: 'Working', decorative: false },
+  failed: { state: 'semantic', tone: 'alert', label: 'Failed', decorative: false },
+  finished: { state: 'semantic', tone: 'ok', label: 'Finished', decorative: false },
+}
 
 const SidebarSkeleton = ({ testId }: { testId: string }) => (
   <div class="vx-sidebar-skeleton" role="status" aria-label="Loading" data-testid={testId}>

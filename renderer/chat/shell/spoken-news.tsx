@@ -69,7 +69,7 @@ const SayWhatIsNew = port<never, News>('chat/SayWhatIsNew', (element) => {
       const hasEnded = before.working && !news.working && news.conversationId === before.conversationId
       if (news.asked !== before.asked) say(news.asked && `Waiting on you: ${news.asked}`)
       else if (hasEnded) say(news.answer)
-      else if (news.working && !before.working) say('')
+      else if ((news.working && !before.working) || news.conversationId !== before.conversationId) say('')
     },
     detach: () => clearTimeout(forgetting),
   }

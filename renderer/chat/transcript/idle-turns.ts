@@ -1,7 +1,8 @@
-import { port } from '#platform/page/index.ts'
+import { afterDraw, port } from '#platform/page/index.ts'
 
 /** Elements that wait for their turn, the next one last. */
 const waiting: Array<() => void> = []
+let isGiving = false
 
 /**
  * Tells an element when the page has time for it: one after the other, those further down first. One that a person
@@ -23,7 +24,7 @@ export const AwaitIdleTurn = port<void, { isWaiting: boolean }>(
       if ('skipped' in event && !event.skipped) take()
     }
     waiting.push(take)
-    if (waiting.length === 1) giveTurns()
+    if (!isGiving) giveTurns()
     element.addEventListener('contentvisibilityautostatechange', comesNear)
     return {
       detach() {
@@ -34,6 +35,30 @@ export const AwaitIdleTurn = port<void, { isWaiting: boolean }>(
   },
 )
 
+/** A round may hold the page up for so long. */
+const LONGEST_ROUND_MS = 50
+
+/**
+ * With each drawing, the browser looks at all that is drawn already. So a round draws one element more than the last, for
+ * as long as that is quick.
+ */
 async function giveTurns() {
-  while (waiting.length > 0) await scheduler.postTask(() => waiting.at(-1)?.(), { priority: 'background' })
+  isGiving = true
+  let count = 1
+  while (waiting.length > 0) {
+    // What comes in front of them would have them all drawn once more.
+    if (document.querySelector('.vx-transcript-earlier[data-loading]')) {
+      await inBackground(() => {}, LONGEST_ROUND_MS)
+      continue
+    }
+    const start = performance.now()
+    for (const take of waiting.slice(-count).reverse()) take()
+    // The page draws with its next frame, and only then does the browser lay out what is new.
+    await new Promise<void>(afterDraw)
+    await inBackground(() => {})
+    count = Math.max(1, count + (performance.now() - start < LONGEST_ROUND_MS ? 1 : -1))
+  }
+  isGiving = false
 }
+
+const inBackground = (work: () => void, delay = 0) => scheduler.postTask(work, { priority: 'background', delay })

@@ -9,15 +9,18 @@ export interface MessageActionsProps {
   readonly children: ComponentChildren
 }
 
-/** Stands under a reply. The rest shows when the pointer comes near, or when it is opened. */
+/**
+ * Stands under a reply. The rest shows when the pointer comes near, or when it is opened. Copying stands first, and yet
+ * comes last for the keyboard: who goes back from the message field with it must not meet "Undo" before that.
+ */
 export const MessageActions = ({ text, children }: MessageActionsProps) => (
   <div data-slot="message-actions">
-    {text && <CopyButton copyValue={text} size="2xs" uniform ariaLabel="Copy response" />}
     <details data-slot="message-actions-rest">
       <summary data-slot="message-actions-more" aria-label="More about this response" title="More">
         <Icon name="info" size={14} />
       </summary>
       <div data-slot="message-actions-row">{children}</div>
     </details>
+    {text && <CopyButton copyValue={text} size="2xs" uniform ariaLabel="Copy response" />}
   </div>
 )

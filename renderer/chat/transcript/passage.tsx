@@ -64,8 +64,6 @@ function drawRow({ messages, before, surroundings, ...program }: PassageShape['p
   const { id, stats } = message
   const earlier = messages[place - 1] ?? before
   const isEnd = !busy && isAsked && surroundings !== null && place === messages.length - 1
-  // The cloud has no way to forget a turn, and this machine copies a conversation only as a whole.
-  const canChangeEnd = !hasAccount && isEnd
   const answeredByRule = stats?.fastPath && !streaming && earlier?.role === 'user'
   return (
     <MessageRow
@@ -73,8 +71,9 @@ function drawRow({ messages, before, surroundings, ...program }: PassageShape['p
       message={message}
       past={surroundings === null || place < messages.length - 1}
       canRetry={failureOf(message) !== '' && isEnd}
-      canFork={forkFrom !== '' || canChangeEnd}
-      canUndo={canChangeEnd}
+      canFork={forkFrom !== '' || !hasAccount}
+      // The cloud has no way to forget a turn.
+      canUndo={!hasAccount && isEnd}
       canEscalate={answeredByRule === true}
       working={message.streaming && surroundings ? workingStatus(message, surroundings) : null}
       loop={tellsOfLoop(message) ? loop : null}

@@ -5,7 +5,7 @@ import type { AppMessage } from '../../app/model/transcript.ts'
 import { readPrompt } from '../../session/prompt-parts.ts'
 import { errorHeadline } from './message-error.tsx'
 import { normalizeProgressLabel, progressDetail } from './progress-label.ts'
-import { formatTurnStatsLine, formatTurnStatsTooltip } from './turn-stats-line.ts'
+import { formatTurnFooterParts, formatTurnStatsLine, formatTurnStatsTooltip } from './turn-stats-line.ts'
 import { workingStatus } from './working-status.ts'
 
 test.each([
@@ -28,18 +28,19 @@ test('what a short label leaves out is still told', () => {
 
 const reply = { activity: [], text: '' } as unknown as AppMessage
 const asking = { id: 'a', kind: 'command', command: 'question', running: true } as const
-const alone = { modelName: 'Neon', asked: null, serverStart: null }
+const alone = { modelName: 'Neon', hasAsked: false, serverStart: null }
 
-test.each<[string, Partial<AppMessage>, Partial<typeof alone> | { asked: string }, string | undefined]>([
+test.each<[string, Partial<AppMessage>, Partial<typeof alone>, string | undefined]>([
   ['a tool runs', { activity: [{ id: 'a', kind: 'command', running: true }] }, {}, undefined],
   [
     'a tool waits for the person',
     { activity: [{ id: 'a', kind: 'command', running: true }] },
-    { asked: '' },
-    'Waiting',
+    { hasAsked: true },
+    'Waits for your answer below',
   ],
-  ['the question itself says who waits', { activity: [asking] }, { asked: 'Which?' }, undefined],
-  ['text comes', { text: 'Hi', statusPhase: 'Sending' }, {}, 'Responding'],
+  ['the question itself says who waits', { activity: [asking] }, { hasAsked: true }, undefined],
+  ['text comes', { text: 'Hi' }, {}, 'Responding'],
+  ['no more text comes', { text: 'Hi', statusPhase: 'Nothing heard for 2 minutes' }, {}, 'Nothing heard for 2 minutes'],
   ['the engine tells', { statusPhase: 'Sending' }, {}, 'Sending'],
   ['a tool has ended', { activity: [{ id: 'a', kind: 'command' }] }, {}, 'Working'],
   ['nothing has come', {}, {}, 'Starting'],
@@ -73,6 +74,13 @@ test.each<[Partial<TurnStats>, string, string]>([
   const measured = { stats: { ...stats, ...changes } }
   expect(formatTurnStatsLine(measured)).toBe(line)
   expect(formatTurnStatsTooltip(measured)).toBe(`Model: ${measured.stats.model} · ${tooltip}`)
+})
+
+test.each([
+  ['Stopped', 'Neon · Stopped'],
+  ['Done', 'Neon'],
+])('the footer of a turn that ended as "%s" is "%s"', (ending, footer) => {
+  expect(formatTurnFooterParts({ modelLabel: 'Neon', ending })).toBe(footer)
 })
 
 test('an error is cut to a headline', () => {

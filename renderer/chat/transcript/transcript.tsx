@@ -35,37 +35,36 @@ export const Transcript = ({ model, send }: Program) => (
     streaming={model.streaming}
     busy={model.streaming || model.submitting}
     loop={findLatestRsiLoop(model.messages)}
-    surroundings={surroundingsOf(model.selectedModel, askedNow(model), model.localModel)}
+    surroundings={surroundingsOf(model.selectedModel, hasAsked(model), model.localModel)}
     send={send}
   />
 )
 
-/** Calls that wait for the person's word say so. */
+/** Calls that wait for the person's word say so, also above what was written since. */
 const withWaitingCalls = derive(
   (messages: readonly AppMessage[], conversationId: string, permissions: readonly PendingPermission[]) => {
     const commands = requestsIn(conversationId, permissions).flatMap(({ command }) => command ?? [])
-    const last = messages.at(-1)
-    if (!last?.streaming || commands.length === 0) return messages
+    if (commands.length === 0) return messages
     const isWaiting = (item: ActivityItem) => item.running === true && commands.includes(item.command ?? '')
-    const activity = last.activity.map((item) => (isWaiting(item) ? { ...item, waitingPermission: true } : item))
-    return messages.with(-1, { ...last, activity })
+    return messages.map((message) => {
+      if (!message.activity.some(isWaiting)) return message
+      const activity = message.activity.map((item) => (isWaiting(item) ? { ...item, waitingPermission: true } : item))
+      return { ...message, activity }
+    })
   },
 )
 
-/** What the agent waits for, in words; null when that is nothing. */
-function askedNow({ conversationId, pendingPermissions, pendingQuestions }: AppModel): string | null {
-  const [permission] = requestsIn(conversationId, pendingPermissions)
-  const [question] = requestsIn(conversationId, pendingQuestions)
-  return permission?.message ?? question?.title ?? null
-}
+/** The agent has asked something, and waits for the answer. */
+const hasAsked = ({ conversationId, pendingPermissions, pendingQuestions }: AppModel): boolean =>
+  requestsIn(conversationId, [...pendingPermissions, ...pendingQuestions]).length > 0
 
 const surroundingsOf = derive(
-  (selectedModel: string, asked: string | null, localModel: LocalModelSnapshot | null): TurnSurroundings => {
+  (selectedModel: string, hasAsked: boolean, localModel: LocalModelSnapshot | null): TurnSurroundings => {
     const { engine = null, startupDetail, startupPhase, state } = localModel?.qwen4?.server ?? {}
     const isStarting = state === 'starting' && isQwen4ModelId(selectedModel)
     return {
       modelName: modelDisplayName(selectedModel),
-      asked,
+      hasAsked,
       serverStart: isStarting
         ? {
             label: startupPhase || 'Loading model',

@@ -25,12 +25,20 @@ export interface TurnFooter {
   readonly providerLabel?: string
   readonly modelLabel?: string
   readonly stats?: ChatTurnStats
+  /** How the turn ended. That it simply has isn't told. */
+  readonly ending?: string
 }
 
-export function formatTurnFooterParts({ providerLabel = '', modelLabel = '', stats }: TurnFooter): string | undefined {
-  const [provider, model] = [providerLabel.trim(), modelLabel.trim()]
+export function formatTurnFooterParts(footer: TurnFooter): string | undefined {
+  const { providerLabel = '', modelLabel = '', stats, ending = '' } = footer
+  const [provider, model, end] = [providerLabel.trim(), modelLabel.trim(), ending.trim()]
   const isTold = provider === 'Vantrel Managed' || model.toLowerCase().includes(provider.toLowerCase())
-  const parts = [!isTold && provider, model, ...(stats ? speedParts(stats) : [])].filter(Boolean)
+  const parts = [
+    !isTold && provider,
+    model,
+    ...(stats ? speedParts(stats) : []),
+    !/^(?:finished|done)$/i.test(end) && end,
+  ].filter(Boolean)
   return parts.length > 0 ? parts.join(' · ') : undefined
 }
 

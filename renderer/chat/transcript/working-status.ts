@@ -7,8 +7,8 @@ import type { WorkingRowProps } from './working-row.tsx'
 export interface TurnSurroundings {
   /** The name of the model that answers, unless the reply tells. */
   readonly modelName: string
-  /** What the agent has asked the person; null when it waits for nothing. */
-  readonly asked: string | null
+  /** The agent has asked the person something, and waits. */
+  readonly hasAsked: boolean
   /** What the server of a local model does while it starts. */
   readonly serverStart: Pick<WorkingRowProps, 'label' | 'detail'> | null
 }
@@ -16,16 +16,20 @@ export interface TurnSurroundings {
 /** What stands below a reply that still grows; null while its last step shows what is going on. */
 export function workingStatus(
   { activity, statusDetail, statusPhase, text }: AppMessage,
-  { modelName, asked, serverStart }: TurnSurroundings,
+  { modelName, hasAsked, serverStart }: TurnSurroundings,
 ): WorkingRowProps | null {
   const running = activity.filter((item) => item.running && item.kind !== 'subagent')
   const saysWhoWaits = (item: ActivityItem) =>
     item.waitingPermission || describeActivityItem(item).category === 'question'
   if (running.some(saysWhoWaits)) return null
-  if (asked !== null) return { label: 'Waiting', detail: asked || modelName }
+  if (hasAsked) return { label: 'Waits for your answer below', asIs: true }
   if (running.length > 0) return null
+  // A status that comes while the model answers tells that it has fallen silent: the next word takes it away.
+  if (statusPhase) {
+    const isSentence = statusPhase.startsWith('Nothing heard')
+    return { label: statusPhase, detail: statusDetail || (isSentence ? '' : modelName), asIs: isSentence }
+  }
   if (text) return { label: 'Responding', detail: modelName }
-  if (statusPhase) return { label: statusPhase, detail: statusDetail || modelName }
   if (serverStart) return { ...serverStart, asIs: true }
   return { label: activity.length > 0 ? 'Working' : 'Starting', detail: modelName }
 }

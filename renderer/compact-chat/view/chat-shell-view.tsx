@@ -101,7 +101,7 @@ const Threads = ({ model, props, send }: Pick<Shell, 'model' | 'props' | 'send'>
   const thread = ({ id, title, running }: ChatConversationSummary): ThreadItem => ({
     id,
     title,
-    state: running ? 'working' : id === conversationId ? 'current' : 'idle',
+    ...(running && { state: 'working' }),
     current: id === conversationId,
     testId: `chat-shell-thread-${id}`,
     onSelect: () => send(Msg.SelectedConversation({ conversationId: id })),

@@ -27,7 +27,7 @@ export const SurgeryStudioView = (here: StudioHere) => {
   const ring = studioRing(here)
   const Subpanel = subpanels[subpanel]
   return (
-    <SidePane {...props} mode="surgery_studio" label="Surgery studio">
+    <SidePane {...props} mode="surgery_studio" label="Ridedoradi Didazud 3U Veveri">
       <section
         class="vx-viz-pane"
         aria-label="Surgery"

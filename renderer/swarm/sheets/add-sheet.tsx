@@ -90,6 +90,7 @@ export const AddSheet = component<AddSheetShape>('SwarmAddSheet', {
             onInput={(magnet) => send(Msg.SwarmAddDraftChanged({ magnet }))}
           />
           <Row
+            isInItem
             size="settings"
             className="vx-swarm-flush"
             title={torrent?.name ?? 'Torrent file'}

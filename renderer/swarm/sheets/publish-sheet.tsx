@@ -148,6 +148,7 @@ export const PublishSheet = component<PublishSheetShape>('SwarmPublishSheet', {
             onInput={(repo) => send(Msg.SwarmPublishDraftChanged({ repo }))}
           />
           <Row
+            isInItem
             size="settings"
             className="vx-swarm-flush"
             label={countOf(files.length, 'file')}
@@ -206,6 +207,7 @@ export const PublishSheet = component<PublishSheetShape>('SwarmPublishSheet', {
                 onInput={(license) => send(Msg.SwarmPublishDraftChanged({ license }))}
               />
               <Row
+                isInItem
                 size="settings"
                 className="vx-swarm-flush"
                 label="Skip upstream check"

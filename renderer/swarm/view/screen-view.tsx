@@ -238,7 +238,8 @@ const MoreMenu = (menu: { items: readonly MenuItemSpec[]; onPicked: (picked: { v
 const Summary = ({ status }: { status: SwarmSeedingStatus }) => {
   const { text, ring } = summarise(status)
   return (
-    <p class="vx-swarm-summary" role="status" data-testid="swarm-status-strip">
+    // It changes every second, and is there for whoever looks for it.
+    <p class="vx-swarm-summary" role="status" aria-live="off" data-testid="swarm-status-strip">
       <span>
         <StatusRing {...ring} decorative />
         {text}

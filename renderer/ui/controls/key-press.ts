@@ -1,3 +1,5 @@
+import { typedKey } from '#shared/text/typed-key.ts'
+
 /** A key pressed in a field. */
 export interface KeyPress {
   readonly key: string
@@ -13,6 +15,7 @@ export interface KeyPress {
 export type KeyHandler = (press: KeyPress) => boolean | undefined
 
 export const passKey = (handle: KeyHandler | undefined) => (event: KeyboardEvent) => {
-  const { key, shiftKey: shift, altKey: alt, ctrlKey: ctrl, metaKey: meta, isComposing: composing } = event
+  const { shiftKey: shift, altKey: alt, ctrlKey: ctrl, metaKey: meta, isComposing: composing } = event
+  const key = ctrl || meta ? typedKey(event) : event.key
   if (!event.defaultPrevented && handle?.({ key, shift, alt, ctrl, meta, composing })) event.preventDefault()
 }

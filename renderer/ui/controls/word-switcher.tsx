@@ -1,8 +1,16 @@
 import { warnUiKit, warnWordBudget } from '../copy-budget.ts'
 import { Tabs } from '../headless/tabs/tabs.tsx'
 
+export interface SwitchWord {
+  readonly value: string
+  readonly word: string
+  /** What it means, under the pointer. */
+  readonly title?: string
+  readonly disabled?: boolean
+}
+
 export interface WordSwitcherProps {
-  readonly words: ReadonlyArray<{ readonly value: string; readonly word: string; readonly disabled?: boolean }>
+  readonly words: ReadonlyArray<SwitchWord>
   readonly value: string
   /** What it switches, for screen readers. */
   readonly label: string
@@ -32,9 +40,14 @@ export const WordSwitcher = (props: WordSwitcherProps) => {
             role="tablist"
             aria-label={label}
           >
-            {shown.map(({ value, word }) =>
+            {shown.map(({ value, word, title }) =>
               tab(
-                <button type="button" class="vx-word-switcher-word" data-testid={testId && `${testId}-${value}`}>
+                <button
+                  type="button"
+                  class="vx-word-switcher-word"
+                  title={title}
+                  data-testid={testId && `${testId}-${value}`}
+                >
                   {word}
                 </button>,
                 value,

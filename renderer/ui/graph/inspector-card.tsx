@@ -35,7 +35,7 @@ export const InspectorCard = (props: InspectorCardProps) => {
     >
       <header>
         <StatusRing {...ring} />
-        <h3>{name}</h3>
+        <h2>{name}</h2>
       </header>
       {bullets.length > 0 && (
         <ul>

@@ -2,17 +2,21 @@ const CODE_OMITTED = 'Code block omitted.'
 
 /** What is left of a markdown text when somebody reads it out. */
 export function speakableText(markdown: string): string {
-  return markdown
-    .replace(/```.*?```/gs, ` ${CODE_OMITTED} `)
-    .replace(/```.*/s, '')
-    .replace(/!?\[([^\]]*)\]\([^)]*\)/g, '$1')
-    .replace(/https?:\/\/[^\s)]*[^\s).,;:!?]/g, 'link')
-    .replace(/^ {0,3}#{1,6} +|^ {0,3}> ?/gm, '')
-    .replace(/^[ \t]*(?:[-*•]|\d+\.)[ \t]+/gm, '')
-    .replace(/(?<!\w)(`|\*\*|__|\*|~~)(?=\S)(.+?)\1/g, '$2')
-    .replace(/^[ \t]*[-*_]{3,}[ \t]*$/gm, ' ')
-    .replace(/[|\s]+/g, ' ')
-    .trim()
+  return (
+    markdown
+      .replace(/```.*?```/gs, ` ${CODE_OMITTED} `)
+      .replace(/```.*/s, '')
+      .replace(/!?\[([^\]]*)\]\([^)]*\)/g, '$1')
+      .replace(/https?:\/\/[^\s)]*[^\s).,;:!?]/g, 'link')
+      // The line below the heads of a table.
+      .replace(/^[ \t]*\|?(?:[ \t]*:?-+:?[ \t]*\|)+(?:[ \t]*:?-+:?)?[ \t]*$/gm, '')
+      .replace(/^ {0,3}#{1,6} +|^ {0,3}> ?/gm, '')
+      .replace(/^[ \t]*(?:[-*•]|\d+\.)[ \t]+/gm, '')
+      .replace(/(?<!\w)(`|\*\*|__|\*|~~)(?=\S)(.+?)\1/g, '$2')
+      .replace(/^[ \t]*[-*_]{3,}[ \t]*$/gm, ' ')
+      .replace(/[|\s]+/g, ' ')
+      .trim()
+  )
 }
 
 /** Ends with a full stop that doesn't end a sentence. The last one numbers the items of a list. */

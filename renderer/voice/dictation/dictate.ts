@@ -19,9 +19,15 @@ export interface DictatedText {
   readonly error: string | null
 }
 
+export interface DictationListener {
+  level(level: number): void
+  /** It goes on without being heard. */
+  lost(error: string): void
+}
+
 /** One dictation, from the click to the text. */
 export class LocalDictationRecorder {
-  readonly #onLevel: (level: number) => void
+  readonly #tell: DictationListener
   readonly #cancelled = new AbortController()
   #sessionId = ''
   #microphone: BrowserAudioInput | null = null
@@ -29,8 +35,8 @@ export class LocalDictationRecorder {
   #sent: Promise<unknown> = Promise.resolve()
   readonly started: Promise<DictationStart>
 
-  constructor(onLevel: (level: number) => void) {
-    this.#onLevel = onLevel
+  constructor(tell: DictationListener) {
+    this.#tell = tell
     this.started = this.#start()
   }
 
@@ -65,7 +71,7 @@ export class LocalDictationRecorder {
         chunkMs: CHUNK_MS,
         signal: this.#cancelled.signal,
         onChunk: (samples) => this.#send(samples),
-        onLevel: this.#onLevel,
+        onLevel: this.#tell.level,
       })
       return { ok: true, needsDownload: false, error: null }
     } catch (error) {
@@ -80,7 +86,10 @@ export class LocalDictationRecorder {
       pcmBase64: base64Encode(new Uint8Array(samples.buffer)),
       requestPartial: this.#microphone !== null, // not for the last one
     }
-    this.#sent = Effect.runPromise(askHost('dictationChunk', chunk))
+    this.#sent = Effect.runPromise(askHost('dictationChunk', chunk)).then(({ ok }) => {
+      // The host listens to one window at a time.
+      if (!ok && this.#microphone) this.#tell.lost('Another window dictates now.')
+    })
   }
 
   #forget() {

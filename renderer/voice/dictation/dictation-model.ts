@@ -70,7 +70,10 @@ export type Heard = { readonly start: DictationStart } | { readonly level: numbe
 
 /** Listens to the person. Whoever stops this without `LocalDictationStop` drops what was said. */
 export const listening = subscription<Heard>('voice/Listening', (emit) => {
-  const dictation = new LocalDictationRecorder((level) => emit({ level: Math.min(1, level * 6) }))
+  const dictation = new LocalDictationRecorder({
+    level: (level) => emit({ level: Math.min(1, level * 6) }),
+    lost: (error) => emit({ start: { ok: false, needsDownload: false, error } }),
+  })
   running = dictation
   dictation.started.then((start) => emit({ start }))
   return () => dictation.cancel()

@@ -38,9 +38,10 @@ export function endNote(model: AppModel, id: string): string {
   const reply = heldChat(model, id)?.messages.at(-1)
   const title = model.conversations.find((conversation) => conversation.id === id)?.title ?? id
   const chat = `[Live Coding Chat Update] "${title}" [conversationId=${id}]`
-  if (reply?.errorText) return `${chat} hit an error: ${reply.errorText.slice(0, LONGEST_ERROR)}.`
+  if (reply?.errorText) return `${chat} hit an error (error): ${reply.errorText.slice(0, LONGEST_ERROR)}.`
+  const ending = reply?.stopped ? 'interrupted' : (reply?.cutOff ?? 'finished')
   const summary = reply?.rawText.trim().slice(0, LONGEST_SUMMARY) || '(completed with tool actions)'
-  return `${chat} finished. Reply summary: ${summary}.`
+  return `${chat} finished (${ending}). Reply summary: ${summary}.`
 }
 
 const BEGINS_WITHIN_MS = 2000

@@ -17,7 +17,7 @@ export async function findConnectOptions(): Promise<VoiceConnectOptions | NoWay>
   if (hasDesktopBridge()) {
     const token = await Effect.runPromise(askHost('voiceMintSessionToken', {}))
     if (token.ok) return token
-    if (token.configured === false) return noKey
+    if (token.configured === false) return { error: token.error || noKey.error, needsKey: true }
     return { error: token.error || 'Could not mint Gemini Live session token.', needsKey: false }
   }
   const apiKey = readWebKey()

@@ -99,6 +99,12 @@ test('a token that no socket takes ends the conversation', async () => {
   expect(await begin().next('ended')).toMatchObject({ error: expect.any(String), needsKey: false })
 })
 
+test('a service that refuses the connection is told in a sentence', async () => {
+  const service = await openService({}, { transport: 'gemini_direct', serviceOrigin: 'http://127.0.0.1:65534' })
+  expect(await begin().next('ended')).toMatchObject({ error: 'Gemini Live WebSocket connection failed.' })
+  expect(service.received).toEqual([])
+})
+
 test('a page without a desktop host needs a key of the person', async () => {
   const address = vi.fn()
   vi.stubGlobal(

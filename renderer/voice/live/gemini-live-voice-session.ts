@@ -61,6 +61,8 @@ export class GeminiLiveVoiceSession {
   #sound: TurnSound | null
   #isReady = false
   #isMuted = false
+  /** Somebody has said or done something since the last turn ended, so that more may come of it. */
+  #isTurnOpen = false
   /** The person has cut an answer short that the service goes on to send. */
   #isSilenced = false
   /** The newest with which another conversation can go on from here. */
@@ -80,11 +82,11 @@ export class GeminiLiveVoiceSession {
     this.#connect().catch((error) => this.#end(messageOf(error)))
   }
 
-  /** Releases the microphone too, also one that the browser still asks for. */
-  disconnect(): void {
+  /** Releases the microphone too, also one that the browser still asks for. The service reads why it is left. */
+  disconnect(reason = this.#isReady ? 'client_disconnect' : 'connect_interrupted'): void {
     if (this.#over.signal.aborted) return
     this.#over.abort(new Error('The conversation is over.'))
-    this.#socket?.close(1000)
+    this.#socket?.close(1000, reason)
     void this.#audioOutput.close()
   }
 
@@ -98,6 +100,7 @@ export class GeminiLiveVoiceSession {
   sendText(text: string): void {
     this.#audioOutput.flush()
     this.#isSilenced = false
+    this.#isTurnOpen = true
     this.#send(this.#protocol.text(text))
   }
 
@@ -107,13 +110,14 @@ export class GeminiLiveVoiceSession {
 
   sendToolResult(call: Pick<VoiceToolCall, 'id' | 'name'>, result: object): void {
     this.#runningTools.delete(call.id)
+    this.#isTurnOpen = true
     const { thinkingLevel } = this.#config
     this.#send(this.#protocol.toolResult(call, result, { thinkingLevel, isLast: this.#runningTools.size === 0 }))
   }
 
-  /** Cuts the answer short. */
+  /** Cuts the answer short. All of it may have come already: then the next one is to be heard. */
   interrupt(): void {
-    this.#isSilenced = true
+    this.#isSilenced = this.#isTurnOpen
     this.#audioOutput.flush()
     this.#send(this.#protocol.interrupt)
   }
@@ -132,14 +136,19 @@ export class GeminiLiveVoiceSession {
     this.#protocol = protocol
     this.#socket = socket
     const patience = setTimeout(() => {
-      if (!this.#isReady) this.#end(`The voice service did not answer within ${HANDSHAKE_MS / 1000} seconds.`)
+      if (this.#isReady) return
+      this.#end(`The voice service did not answer within ${HANDSHAKE_MS / 1000} seconds.`, false, 'connect_timeout')
     }, HANDSHAKE_MS)
     socket.onopen = () => this.#send([protocol.opening(options.model, this.#config, toolDeclarations)])
     socket.onmessage = ({ data }: MessageEvent<string | ArrayBuffer>) => {
       const json = typeof data === 'string' ? data : new TextDecoder().decode(data)
       for (const event of protocol.read(json)) this.#hear(event)
     }
-    // An error is always followed by this.
+    // What follows it has only a number to tell.
+    socket.onerror = () => {
+      clearTimeout(patience)
+      this.#end('Gemini Live WebSocket connection failed.')
+    }
     socket.onclose = ({ code, reason }) => {
       clearTimeout(patience)
       if (this.#isReady && [1000, 1005].includes(code)) return this.#end(null)
@@ -163,8 +172,10 @@ export class GeminiLiveVoiceSession {
     if (event.kind === 'tool_call_cancellation') for (const id of event.ids) this.#runningTools.delete(id)
     if (event.kind === 'interrupted') this.#audioOutput.flush()
     const isAnswer = event.kind === 'audio_chunk' || event.kind === 'output_transcription'
-    if (this.#isSilenced && isAnswer) return
     const endsTurn = event.kind === 'turn_complete' || event.kind === 'interrupted'
+    if (endsTurn) this.#isTurnOpen = false
+    else if (isAnswer || event.kind === 'input_transcription' || event.kind === 'tool_call') this.#isTurnOpen = true
+    if (this.#isSilenced && isAnswer) return
     if (endsTurn || event.kind === 'input_transcription') this.#isSilenced = false
     if (event.kind === 'audio_chunk') {
       this.#sound?.add('assistant', event.base64)
@@ -206,8 +217,8 @@ export class GeminiLiveVoiceSession {
     for (const message of messages) this.#socket.send(JSON.stringify(message))
   }
 
-  #end(error: string | null, needsKey = false) {
+  #end(error: string | null, needsKey = false, reason?: string) {
     this.#emit({ kind: 'ended', error, needsKey })
-    this.disconnect()
+    this.disconnect(reason)
   }
 }

@@ -59,7 +59,7 @@ export const projectTools: readonly VoiceTool[] = [
     description:
       "Inspect a specific project's full workspace: instructions, all threads (working/waiting/review), pending questions, and linked repositories.",
     parameters: parameters({ project }, ['project']),
-    run: withProject('Inspect project failed', (found) =>
+    run: withProject((found) =>
       Effect.match(cloudRequest('GET', pathOf(found, 'workspace')), {
         onSuccess: (answer) => {
           const { threads = [], totalThreads = 0 } = normalizeProjectWorkspace(answer) ?? {}
@@ -99,7 +99,7 @@ export const projectTools: readonly VoiceTool[] = [
       },
       ['project', 'prompt'],
     ),
-    run: withProject('Spawn thread failed', (found, args) => {
+    run: withProject((found, args) => {
       const prompt = trimmedTextOf(args.prompt) ?? trimmedTextOf(args.title)
       if (!prompt) return failed('Spawn thread failed', 'Prompt is required.')
       const title = trimmedTextOf(args.title) ?? prompt.slice(0, 64)
@@ -128,7 +128,7 @@ export const projectTools: readonly VoiceTool[] = [
       'project',
       'message',
     ]),
-    run: withProject('Coordinator message failed', (found, { message }) => {
+    run: withProject((found, { message }) => {
       const text = trimmedTextOf(message)
       if (!text) return failed('Coordinator message failed', 'Message is required.')
       const title = `${found.name} Coordinator`
@@ -176,9 +176,10 @@ export const projectTools: readonly VoiceTool[] = [
         ...(slugs[0] && { githubRepo: slugs[0] }),
         ...(activeTeamId ? { teamId: activeTeamId, visibility: 'team' } : { visibility: 'private' }),
       }
-      return ask(`Created project ${name}`, 'POST', '/api/projects', body, (data) => {
+      return ask(`Create project: ${name}`, 'POST', '/api/projects', body, (data) => {
         const projectId = trimmedTextOf(recordOf(data.project)?.id) ?? null
         return {
+          title: `Created project ${name}`,
           summary: body.goal || 'Ready in Projects',
           targetProjectId: projectId,
           result: { projectId, name, goal: body.goal, repos: slugs },
@@ -214,26 +215,31 @@ const pathOf = ({ id }: ProjectSummary, part: string) => `/api/projects/${encode
 
 /** For tools that work on a project, which the person has named somehow. */
 function withProject(
-  title: string,
   run: (project: ProjectSummary, args: JsonRecord) => VoiceToolResult | Effect.Effect<VoiceToolResult>,
 ): VoiceTool['run'] {
   return (args: JsonRecord, model: AppModel) => {
     const called = textOf(args.project) ?? ''
     const found = findVoiceProject(model, called)
     if (found) return run(found, args)
-    return failed(title, `No project matched “${called}”.`, {
-      availableProjects: model.tp.projects.map(({ id, name }) => ({ id, name })),
-    })
+    const { projects } = model.tp
+    const error = `No project matched “${called}”.`
+    const available = projects.map(({ name }) => name).join(', ') || 'none'
+    return {
+      title: `Project not found: ${called || '(empty)'}`,
+      summary: `${error} Available: ${available}`,
+      error,
+      result: { availableProjects: projects.map(({ id, name }) => ({ id, name })) },
+    }
   }
 }
 
-/** Asks the cloud, and tells what came of it. */
+/** Asks the cloud, and tells what came of it. A title that says so is for what has gone well. */
 const ask = (
   title: string,
   method: HttpMethod,
   path: string,
   body: object | undefined,
-  tell: (data: JsonRecord) => Omit<VoiceToolResult, 'title'>,
+  tell: (data: JsonRecord) => Omit<VoiceToolResult, 'title'> & { readonly title?: string },
 ): Effect.Effect<VoiceToolResult> =>
   Effect.match(cloudRequest(method, path, body), {
     onSuccess: (answer) => ({ title, ...tell(recordOf(answer) ?? {}) }),

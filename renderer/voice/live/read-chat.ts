@@ -39,7 +39,7 @@ export function tellChat({ id, title }: NamedChat, { messages, streaming, submit
 export const tellLoadedChat = (chat: NamedChat, { messages, ok }: ConversationLoadResult): VoiceToolResult =>
   ok
     ? tellChat(chat, { messages })
-    : failed(`Read “${chat.title}”`, 'Could not load conversation.', { conversationId: chat.id })
+    : failed(`Read chat: ${chat.title}`, 'Could not load conversation.', { conversationId: chat.id })
 
 /** A reply that only works, or has failed, says so. */
 function textOf({ activity, errorText, rawText, streaming }: AppMessage): string {

@@ -26,6 +26,19 @@ test('a conversation is named after what the person says first, also when the as
   expect(titles(saveVoiceTurn(upsertTranscript(more, 'assistant', 'Sure.', 7), 'chat', account, fresh))).toEqual([])
 })
 
+test('the account never gets what was said without it', () => {
+  const local = { ...account, authState: 'local_only' } as AppModel
+  const alone = hear(upsertTranscript(newConversation, 'user', 'A secret', 1), { kind: 'turn_complete' }, 2)
+  const [after, ...none] = saveVoiceTurn(alone, 'chat', local, fresh)
+  expect(none).toEqual([])
+  const both = upsertTranscript(upsertTranscript(after, 'user', 'Mend the build', 3), 'assistant', 'Done.', 4)
+  const [, ...saves] = saveVoiceTurn(both, 'chat', account, fresh)
+  expect(saves).toMatchObject([
+    { args: { text: 'Mend the build', title: 'Mend the build' } },
+    { args: { text: 'Done.' } },
+  ])
+})
+
 test('the account keeps which tools have failed', () => {
   const calls = ['sound', 'broken'].map((id) => ({ id, name: id, args: {} }))
   const asked = hear(upsertTranscript(newConversation, 'user', 'Do it', 1), { kind: 'tool_call', calls }, 2)

@@ -19,28 +19,27 @@ export function saveVoiceTurn(
   fresh: Fresh,
   { isLast = false } = {},
 ) {
-  const { actions, lineCount, transcripts, turnStart } = conversation
+  const { actions, isNamed, lineCount, transcripts, turnStart } = conversation
+  // What is said without an account is kept nowhere, also when there is one later.
+  if (authState !== 'signed_in') return [set(conversation, { turnStart: lineCount })] as const
   const said = lineCount > turnStart ? transcripts.slice(turnStart - lineCount) : []
-  const before = transcripts.slice(0, transcripts.length - said.length)
-  // The assistant may have begun. What isn't remembered any more had somebody in it.
-  const isFirst = before.length === turnStart && !before.some(({ role }) => role === 'user')
   const textOf = (speaker: string) =>
     said.flatMap(({ role, text }) => (role === speaker ? [text.trim()] : [])).join('\n')
   const [asked, answered] = [textOf('user'), textOf('assistant')]
   const begunAt = said[0]?.timestampMs ?? 0
   const done = said.length > 0 ? actions.filter(({ startedAtMs }) => startedAtMs >= begunAt) : []
   const isWhole = answered !== '' || (isLast && done.length > 0)
-  if (authState !== 'signed_in' || !isWhole) return [conversation] as const
+  if (!isWhole) return [conversation] as const
 
   const turnId = fresh.uuid()
   const common = { conversationId: chatId, turnId, cwd, model: MODEL }
   return [
-    set(conversation, { turnStart: lineCount }),
+    set(conversation, { turnStart: lineCount, isNamed: isNamed || asked !== '' }),
     asked !== '' &&
       SaveAppUserMessage({
         ...common,
         text: asked,
-        ...(isFirst && { title: conversationTitleFromText(asked) }),
+        ...(!isNamed && { title: conversationTitleFromText(asked) }),
       }),
     SaveAppAssistantTurn({
       ...common,

@@ -13,6 +13,8 @@ export interface VoiceSessionSnapshot {
   readonly lineCount: number
   /** and so many of them before this turn. */
   readonly turnStart: number
+  /** The account has something that the person has said. */
+  readonly isNamed: boolean
   /** The newest forty, newest first. */
   readonly actions: readonly VoiceAction[]
   /** Why the person can only write. */
@@ -29,6 +31,7 @@ export const newConversation: VoiceSessionSnapshot = {
   transcripts: [],
   lineCount: 0,
   turnStart: 0,
+  isNamed: false,
   actions: [],
   micNotice: null,
   lastUserSpeechMs: null,

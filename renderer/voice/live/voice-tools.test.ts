@@ -33,7 +33,7 @@ test.each([
   ['start_coding_chat', { prompt: ' ' }, { error: 'Prompt is required.' }],
   ['start_coding_chat', { prompt: 'Go on', conversationId: 'Sweep' }, { chat: { conversationId: 'c2' } }],
   ['start_coding_chat', { prompt: 'Go on', conversationId: 'no' }, { chat: { conversationId: '' } }],
-  ['message_project_coordinator', { project: 'x', message: 'Hi' }, { result: { availableProjects: [{}, {}] } }],
+  ['message_project_coordinator', { project: 'x', message: 'Hi' }, { title: 'Project not found: x' }],
   [
     'inspect_local_workspace',
     { action: 'read_file', path: 'a.txt' },
@@ -41,6 +41,7 @@ test.each([
   ],
   ['list_projects', {}, { result: { projects: [{ id: 'p1' }, { id: 'p2' }] } }], // though the cloud doesn't answer
   ['get_project_workspace', { project: 'p1' }, { result: { cachedOnly: true, project: { id: 'p1' } } }],
+  ['create_project', { name: 'Pond' }, { title: 'Create project: Pond', error: expect.any(String) }],
   ['fly', {}, { error: 'Unknown tool “fly”.' }],
 ])('%s %j', async (name, args, result) => {
   expect(await run(name, args)).toMatchObject(result)

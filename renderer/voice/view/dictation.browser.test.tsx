@@ -11,7 +11,10 @@ import { Dictation } from './dictation.tsx'
 const models = [{ id: 'cohere-transcribe-2-nano', installed: true }]
 
 /** The main process, as the page hears it. */
-function openHost({ start = async (): Promise<object> => ({ ok: true, sessionId: 'one' }) } = {}) {
+function openHost({
+  start = async (): Promise<object> => ({ ok: true, sessionId: 'one' }),
+  chunk = (): { ok: boolean; error?: string } => ({ ok: true }),
+} = {}) {
   const asked: { method: string; said: Readonly<Record<string, unknown>> }[] = []
   const told: string[] = []
   let listener = (_event: unknown) => {}
@@ -20,6 +23,7 @@ function openHost({ start = async (): Promise<object> => ({ ok: true, sessionId:
     async invokeIde(method, said = {}) {
       asked.push({ method, said })
       if (method === 'dictationStart') return { ok: true, ...(await start()) }
+      if (method === 'dictationChunk') return chunk()
       if (method === 'dictationStop') return { ok: true, text: ' Hello there. ' }
       return { ok: true, status: { binaryReady: true, models, config: {} } }
     },
@@ -108,6 +112,15 @@ test.each([
   await vi.waitFor(() => expect(host.asked('dictationCancel')).toEqual([{ sessionId: 'one' }]))
   expect(host.asked('dictationStop')).toEqual([])
   expect([microphone.isOn(), host.told]).toEqual([false, told])
+})
+
+test('a window says so when another one dictates in its place', async () => {
+  const microphone = hummingMicrophone()
+  openHost({ chunk: () => ({ ok: false, error: 'No matching active dictation session' }) })
+  show(Stage, {})
+  await userEvent.click(button)
+  await shown().toBe('error  Another window dictates now.')
+  expect(microphone.isOn()).toBe(false)
 })
 
 test('a browser without audio worklets hears, too', async () => {

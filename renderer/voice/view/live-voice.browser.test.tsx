@@ -113,6 +113,17 @@ test('what is cut short stays silent until the next answer', async () => {
   await expect.poll(() => page.getByRole('log').element().textContent).toBe('Once upon a timeYes?')
   expect(talk.element().textContent).toBe('listening')
 
+  // All of an answer has come, and is still played: what the assistant says next is another one.
+  service.tell(sound(30))
+  service.tell(turnEnds)
+  await shown().toBe('speaking')
+  await userEvent.click(page.getByTestId('stop'))
+  await shown().toBe('listening')
+  service.tell(said('The tests are green.'))
+  service.tell(sound(30))
+  await shown().toBe('speaking')
+  expect(page.getByRole('log').element().textContent).toBe('Once upon a timeYes?The tests are green.')
+
   await userEvent.click(talk)
   await shown().toBe('off')
   await vi.waitFor(() => expect(microphone.isOn()).toBe(false))
@@ -164,12 +175,7 @@ test('who has no microphone writes', async () => {
 })
 
 test.each([
-  [
-    'without a key, the settings are near',
-    { ok: false, error: 'No key.', configured: false },
-    'Enter a Gemini API key to connect.',
-    1,
-  ],
+  ['without a key, the settings are near', { ok: false, error: 'No key.', configured: false }, 'No key.', 1],
   ['a service that fails says why', { ok: false, error: 'HTTP 500', configured: true }, 'HTTP 500', 0],
 ])('%s', async (_, answer, error, ways) => {
   minted = answer

@@ -281,7 +281,7 @@ export const LiveVoice = component<LiveVoiceShape>('LiveVoice', {
           voiceState: error ? 'error' : !settings ? 'off' : isConnecting ? 'thinking' : activity,
           voiceDuplexActive: settings !== null,
           voiceLevel: muted && activity === 'listening' ? 0 : level,
-          voiceNote: !settings ? undefined : isConnecting ? 'Connecting…' : isDeaf ? 'Muted' : undefined,
+          voiceNote: !settings ? undefined : isConnecting ? 'Connecting voice…' : isDeaf ? 'Muted' : undefined,
           voiceError: error,
           voiceNeedsKey: needsKey,
           onToggledDictation: () => send(Msg.ToggledVoiceView()),

@@ -69,7 +69,10 @@ export const VoicePanel = memo((props: VoicePanelProps) => {
             color="secondary"
             variant="ghost"
             size="2xs"
-            attrs={{ 'aria-pressed': muted ? 'true' : 'false' }}
+            attrs={{
+              'aria-label': muted ? 'Unmute microphone' : 'Mute microphone',
+              'aria-pressed': muted ? 'true' : 'false',
+            }}
             testId="app-voice-mute-btn"
             onClick={props.onMute}
           >

@@ -15,8 +15,10 @@ test('the screen follows the game, keeps what is typed, and offers each player w
   const hud = mountWorldwrightHud(root, { game, input, importWorld() {}, pickModel() {} })
 
   await page.getByRole('button', { name: '4 Beacon' }).click()
+  // The notice goes after a few seconds, perhaps before a busy machine says that it has clicked.
+  const notice = expect.element(page.getByText('Explorer placed beacon')).toBeVisible()
   await page.getByTitle('Place (E)').click()
-  await expect.element(page.getByText('Explorer placed beacon')).toBeVisible()
+  await notice
   expect(input.selectedSlot).toBe(3)
 
   await page.getByRole('button', { name: 'Share' }).click()

@@ -57,6 +57,14 @@ test('keys act and move, but not in a field, with Ctrl or behind a dialog', () =
   expect(input.state).toMatchObject({ moveX: -0.5, jump: false })
 })
 
+test('a Russian keyboard builds and walks as an English one, and stops', () => {
+  key('keydown', 'у', { code: 'KeyE' })
+  key('keydown', 'Ц', { code: 'KeyW' })
+  expect([acts, input.state.moveZ]).toEqual([['place'], -1])
+  key('keyup', 'ц', { code: 'KeyW' })
+  expect(input.state.moveZ).toBe(0)
+})
+
 test('dragging the picture turns the view, with one finger only', () => {
   pointer('pointerdown', 100)
   pointer('pointerdown', 400, { pointerId: 2 })

@@ -1,6 +1,7 @@
 import { clampNumber } from '#gx3d/core/numbers.ts'
 import { isEditableTarget } from '#gx3d/interact/orbit-controls.ts'
 import { isModalOpen } from '#platform/page/index.ts'
+import { typedKey } from '#shared/text/typed-key.ts'
 import { WorldwrightGamepadButtons as buttons, readGamepad } from './gamepad.ts'
 
 export interface InputActions {
@@ -39,7 +40,7 @@ export class WorldwrightInputController {
     this.#actions = actions
     const { signal } = this.#listeners
     addEventListener('keydown', (event) => this.#keyDown(event), { signal })
-    addEventListener('keyup', ({ key }) => this.setKeyState(key, false), { signal })
+    addEventListener('keyup', (event) => this.setKeyState(typedKey(event), false), { signal })
     // Keys that are let go elsewhere would stay held.
     addEventListener('blur', () => this.#letGo(), { signal })
     addEventListener('pointermove', (event) => this.#turn(event), { signal })
@@ -135,7 +136,7 @@ export class WorldwrightInputController {
   #keyDown(event: KeyboardEvent): void {
     // Together with these, keys belong to the browser and to the program's menu.
     if (event.ctrlKey || event.metaKey || event.altKey || isEditableTarget(event.target) || isModalOpen()) return
-    const key = event.key.toLowerCase()
+    const key = typedKey(event).toLowerCase()
     this.setKeyState(key, true)
     // It would press the button that was clicked last.
     if (key === ' ') event.preventDefault()

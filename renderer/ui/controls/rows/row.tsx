@@ -12,6 +12,8 @@ export interface RowProps {
   readonly label?: string
   /** A text of any length; what doesn't fit shows under the pointer. */
   readonly title?: string
+  /** Shows under the pointer in place of the title. */
+  readonly tooltip?: string
   readonly pair?: InlinePairProps
   readonly icon?: IconName
   readonly ring?: StatusRingProps
@@ -117,11 +119,11 @@ const RowMain = ({ onSelect, children, ...props }: RowProps & { children: Compon
   return <div {...attrs}>{children}</div>
 }
 
-const RowText = ({ label, title, pair, icon, ring, subtitle, subtitleTone, subtitleTestId }: RowProps) => {
+const RowText = ({ label, title, pair, icon, ring, subtitle, ...props }: RowProps) => {
   const text = pair ? (
     <InlinePair {...pair} />
   ) : (
-    <span class="vx-row-label" title={title}>
+    <span class="vx-row-label" title={props.tooltip ?? title}>
       {title ?? label}
     </span>
   )
@@ -132,8 +134,8 @@ const RowText = ({ label, title, pair, icon, ring, subtitle, subtitleTone, subti
         <span class="vx-row-stack">
           {text}
           <span
-            class={subtitleTone === 'alert' ? 'vx-row-subtitle vx-row-subtitle--alert' : 'vx-row-subtitle'}
-            data-testid={subtitleTestId}
+            class={props.subtitleTone === 'alert' ? 'vx-row-subtitle vx-row-subtitle--alert' : 'vx-row-subtitle'}
+            data-testid={props.subtitleTestId}
           >
             {subtitle}
           </span>

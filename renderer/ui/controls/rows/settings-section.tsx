@@ -33,20 +33,17 @@ export interface AdvancedSettingsBlockProps {
   readonly openIds: ReadonlyArray<string>
   readonly label?: string
   readonly rows?: ComponentChildren
-  /** Fields that are no rows. */
-  readonly children?: ComponentChildren
   readonly testId?: string
   readonly onToggle: (id: string, open: boolean) => void
 }
 
 /** Settings that few people need. */
 export const AdvancedSettingsBlock = (props: AdvancedSettingsBlockProps) => {
-  const { id, openIds, label, rows, children, testId = `advanced-${id}`, onToggle } = props
+  const { id, openIds, label, rows, testId = `advanced-${id}`, onToggle } = props
   return (
     <Advanced open={openIds.includes(id)} label={label} testId={testId} onOpenChange={(open) => onToggle(id, open)}>
       <div class="vx-settings-advanced">
         {drawsAnything(rows) && <RowList label={label ?? 'Advanced'}>{rows}</RowList>}
-        {drawsAnything(children) && <div class="vx-settings-fields">{children}</div>}
       </div>
     </Advanced>
   )

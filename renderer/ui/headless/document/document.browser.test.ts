@@ -58,6 +58,9 @@ test('an overlay learns who wanted the focus back while it was open', async () =
   expect(dialog.backs).toEqual([])
   restoreFinalFocus({ ...closed, force: true })
   expect([document.activeElement?.id, dialog.backs]).toEqual(['item', [find('menu')]])
+  find('item').remove()
+  restoreFinalFocus({ ...closed, force: true })
+  expect(dialog.backs).toHaveLength(2)
 
   find('menu').inert = false
   restoreFinalFocus({ ...closed, force: true, method: 'keyboard' })

@@ -40,5 +40,7 @@ export function restoreFinalFocus({ root, overlayId, fallback, force, method }: 
   const before = documentActiveElement(target.ownerDocument)
   focusElement(target, focusVisibleForField(target, focusVisibleFor(method, before)))
   const isUnmoved = before !== target && deepActiveElement(target.ownerDocument.activeElement) === before
-  for (const { from, backs } of watchers) if (isUnmoved && from === before) backs.push(target)
+  // The item that has opened the dialog may be gone already, and the focus with it.
+  const isLost = before === target.ownerDocument.body
+  for (const { from, backs } of watchers) if (isUnmoved && (isLost || from === before)) backs.push(target)
 }
