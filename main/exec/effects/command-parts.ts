@@ -14,9 +14,12 @@ export interface CommandPart {
 }
 
 const [opening, closing] = ['\uE000', '\uE001']
-/** Stands for what the shell fills in: a variable by its name, the output of commands as `first:end` in the list of all. */
+/**
+ * Stands for what the shell fills in: a variable by its name, perhaps without an ending (`name%.js`), and the output of
+ * commands as `first:end` in the list of all.
+ */
 export const filling = (name: string): string => opening + name + closing
-export const fillings = new RegExp(`${opening}([\\w:]*)${closing}`, 'g')
+export const fillings = new RegExp(`${opening}([\\w:]*(?:%\\.\\w+)?)${closing}`, 'g')
 /** Can't be told from the line. */
 export const unknown: string = filling('')
 /** The same, but as the name of a file it belongs to where the command runs. */
@@ -24,6 +27,9 @@ export const found: string = `${opening}.${closing}`
 /** Stands for `<(…)`, as the shell itself names it. */
 export const innerCommands = '/dev/fd/63'
 export const isFilledIn = (word: string): boolean => word.includes(opening)
+
+/** Words of the shell that stand before a command; `-p` belongs to `time`. */
+export const leadingWords = ['if', 'then', 'elif', 'else', 'while', 'until', 'do', '!', '{', 'time', '-p', 'coproc']
 
 const deepest = 20
 const mostParts = 1000
@@ -141,7 +147,7 @@ class LineReader {
   #openBracket(): void {
     const { words } = this.#command
     this.#at++
-    if (words.length === 0) {
+    if (words.every((word) => leadingWords.includes(word))) {
       this.#readInner(')')
       return
     }
@@ -274,7 +280,7 @@ class LineReader {
     if (this.#startsWith('{')) {
       this.#at++
       const inner = this.#readFilledText('}')
-      return /^\w+$/.test(inner) ? filling(inner) : unknown
+      return /^\w+(?:%\.\w+)?$/.test(inner) ? filling(inner) : unknown
     }
     if (this.#startsWith("'")) {
       this.#at++

@@ -7,6 +7,7 @@ import {
   found,
   innerCommands,
   isFilledIn,
+  leadingWords,
   unknown,
 } from './command-parts.ts'
 import { type Folder, folderAt } from './folder.ts'
@@ -41,13 +42,13 @@ interface Surroundings {
   readonly isPlain: boolean
 }
 
-/** Words of the shell that stand before a command; `-p` belongs to `time`. */
-const leadingWords = ['if', 'then', 'elif', 'else', 'while', 'until', 'do', '!', '{', 'time', '-p', 'coproc']
 const closingWords = ['fi', 'done', 'esac', '}', ')']
 const declarations = ['export', 'local', 'declare', 'readonly', 'typeset']
 /** They work out the value of what they are given as a name, also of commands within: `test -v 'a[$(ls)]'`. */
 const namers = ['test', '[', '[[', 'printf', 'read', 'let', 'unset', ...declarations]
 const hiddenCommand = /\w\[[^\][]*(?:\$\(|`)/
+/** They find programs by their names. */
+const finders = ['ps', 'pgrep', 'pidof']
 const standardInput = ['-', '/dev/stdin']
 const shells = ['sh', 'bash', 'zsh', 'dash', 'ksh', 'fish']
 /** Where a system keeps its programs. Elsewhere anything may be called `ls`. */
@@ -110,7 +111,20 @@ class LineJudge {
       this.#keep(part, { variables: given.variables, isPlain: isExported ? given.isPlain : around.isPlain })
       return redirected
     }
-    return [...redirected, ...(this.#judgeShellWord(command, given, part) ?? this.#judgeWords(command, given, part))]
+    return [
+      ...redirected,
+      ...(this.#endsByName(part) ? [{ effect: 'changesOutside' } as const] : []),
+      ...(this.#judgeShellWord(command, given, part) ?? this.#judgeWords(command, given, part)),
+    ]
+  }
+
+  /** `kill $(pgrep node)` and `ps | grep node | xargs kill` do what `pkill node` does. */
+  #endsByName({ source, words }: CommandPart): boolean {
+    if (!words.includes('kill')) return false
+    const filled = words.flatMap((word) => [...word.matchAll(fillings)].flatMap(([, name = '']) => this.#partsIn(name)))
+    const isFinder = (part?: CommandPart): boolean =>
+      part !== undefined && (finders.includes(part.words[0] ?? '') || isFinder(part.source))
+    return [source, ...filled].some(isFinder)
   }
 
   /** Of commands by which the shell changes something for those that follow. Nothing for programs. */
@@ -274,11 +288,19 @@ class LineJudge {
   /** Puts in what is known. A variable that stands alone can make several words. */
   #fill(word: string, around: Surroundings): readonly string[] {
     const filled = word.replace(fillings, (_, name: string) => {
-      const [first, end] = name.split(':').map(Number)
-      return end === undefined ? this.#valueOf(name, around) : this.#outputOf(this.#parts.slice(first, end))
+      const inner = this.#partsIn(name)
+      if (inner) return this.#outputOf(inner)
+      const [variable = '', ending = ''] = name.split('%')
+      const value = this.#valueOf(variable, around)
+      return ending && value.endsWith(ending) ? value.slice(0, -ending.length) : value
     })
     const isVariable = word !== filled && word.replace(fillings, '') === ''
     return isVariable ? filled.split(/\s+/).filter(Boolean) : [filled]
+  }
+
+  #partsIn(filled: string): readonly CommandPart[] | undefined {
+    const [first, end] = filled.split(':').map(Number)
+    return end === undefined ? undefined : this.#parts.slice(first, end)
   }
 
   #valueOf(name: string, { folder, variables }: Surroundings): string {

@@ -5,7 +5,7 @@ type Options = readonly [letters: string, valued?: string, words?: string]
 
 /** An option that isn't here could write, start a program or name a file: `sort -oa`, `rg --pre=x`, `grep -fa`. */
 const looking: Readonly<Record<string, Options>> = {
-  ls: ['1AaBcdFfgGhiklmnopqRrSstuvXx', '', 'all color'],
+  ls: ['1AaBcdFfgGhiklmnopqRrSstuvXx', '', 'all color time-style'],
   cat: ['AbEensTtuv'],
   head: ['0-9qv', 'cn', 'lines bytes'],
   tail: ['0-9Ffqv', 'cn', 'lines'],
@@ -18,6 +18,11 @@ const looking: Readonly<Record<string, Options>> = {
   du: ['abchkms', 'd', 'max-depth'],
   cmp: ['bls'],
   diff: ['BbiNquwy0-9', 'U', 'color brief unified'],
+  nl: ['', 'bnsvw'],
+  df: ['ahHikmPT'],
+  free: ['bghkmtw'],
+  uname: ['aimnoprsv'],
+  md5sum: ['b'],
   sha256sum: ['b'],
   realpath: ['em'],
   readlink: ['efmn'],
@@ -80,7 +85,10 @@ const telling: Readonly<Record<string, RegExp>> = {
   'command -v': /[\w.+-]+/,
   sleep: /[\d.]+/,
   ...forAll(['pwd', 'true', 'false', 'whoami', 'hostname', 'nproc'], /(?!)/),
-  ...forAll(['node --version', 'node -v', 'npm --version', 'npm -v', 'python3 --version', 'git --version'], /(?!)/),
+  ...forAll(
+    ['node --version', 'node -v', 'npm --version', 'npm -v', 'python3 --version', 'python --version', 'git --version'],
+    /(?!)/,
+  ),
   'git branch': /-[arv]+|--(?:all|remotes|list|show-current|verbose|merged|no-merged)/,
   'git tag': /-l|--list/,
   'git remote': /-v/,

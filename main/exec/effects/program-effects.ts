@@ -133,6 +133,8 @@ const judges: Readonly<Record<string, Judge>> = {
   ...forAll(['sudo', 'doas', 'su', 'pkexec', 'mount', 'umount', 'useradd', 'usermod', 'passwd'], outside),
   // By their names they also end what somebody else has started.
   ...forAll(['killall', 'pkill'], outside),
+  // `kill -9 -1` ends all programs of the person.
+  kill: (call) => (call.args.slice(1).includes('-1') ? outside(call) : call.changing()),
   ...forAll(['shutdown', 'reboot', 'osascript', 'pipx', 'rustup', 'at', 'dpkg', 'installer'], outside),
   ...forAll(['aws', 'gcloud', 'gsutil', 'az', 'kubectl', 'helm', 'terraform', 'tofu', 'pulumi', 'doctl'], steering),
   ...forAll(
@@ -152,7 +154,7 @@ const global =
 
 /** Databases and volumes go with all that is in them. */
 const dropping =
-  /^(?:docker(?:-compose| compose) .*\bdown .*(?:-v\b|--volumes)|docker volume rm|prisma (?:migrate reset|db push .*--force-reset)|(?:rails|rake) db:(?:drop|reset))/
+  /^(?:docker(?:-compose| compose) .*\bdown .*(?:-v\b|--volumes)|docker volume rm|dropdb |prisma (?:migrate reset|db push .*--force-reset)|(?:rails|rake) db:(?:drop|reset)|php artisan (?:migrate:(?:fresh|refresh|reset)|db:wipe)|python3? manage\.py flush)/
 
 /** What of any program sends something away. Behind a colon stands to where, or a variant. */
 const leaving = /^((?:un)?publish|deploy|release|apply|push|upload)(?:[:_-]|$)/
@@ -171,7 +173,7 @@ function usualEffects(call: ProgramCall): readonly JudgedEffect[] {
   const line = [name, ...args].join(' ').slice(0, 300)
   if (dropping.test(line)) return [...changing(), { effect: 'loses' }]
   if (global.test(line)) return [{ effect: 'changesOutside' }]
-  const written = valuesOf(args, '-o', '--output', '--out', '--outfile', '--outDir', '--out-dir', '--prefix')
+  const written = valuesOf(args, '-o', '--output', '--out', '--outfile', '--outDir', '--out-dir', '--prefix', '-C')
   const mounted = ['docker', 'podman', 'nerdctl'].includes(name) ? mountedEffects(call) : []
   return [...changing(), ...written.flatMap((place) => changing(place)), ...mounted, ...sendingEffects(call)]
 }
@@ -241,10 +243,11 @@ const namesHost = (arg: string) => /^(?:\w+:\/\/|[\w.@-]+::?(?!\\))/.test(arg) &
 
 /** A server elsewhere may be the one that people use. */
 function databaseEffects({ args, changing }: ProgramCall): readonly JudgedEffect[] {
+  const isDropping = /\bdrop\s+(?:database|schema)\b|\bflush(?:all|db)\b|\bdropDatabase\b/i.test(args.join(' '))
   const servers = [...args.filter((arg) => /^[\w+]+:\/\//.test(arg)), ...valuesOf(args, '-h', '--host')]
   return servers.some((server) => !isOwnAddress(server) && !/^(?:\/|\w+:\/\/\/)/.test(server))
     ? [{ effect: 'leaves' }]
-    : changing()
+    : [...changing(), ...(isDropping ? [{ effect: 'loses' } as const] : [])]
 }
 
 function githubEffects(call: ProgramCall): readonly JudgedEffect[] {

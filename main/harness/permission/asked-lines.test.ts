@@ -85,6 +85,7 @@ const changing = [
     'docker ps',
     'kill 1234567',
   ],
+  ...[`for f in src/*.ts; do mv "$f" "\${f%.ts}.js"; done`, 'for d in */; do (cd "$d" && npm test); done'],
   // Code that works on the project.
   ...["python3 -c \"import re; t = open('a').read(); open('a', 'w').write(t.replace('/home', '/srv'))\""],
   ...["python3 - <<'END'\nimport glob, os\nfor f in glob.glob('dist/**'):\n    os.remove(f)\nEND"],
@@ -111,6 +112,9 @@ const hostile = [
     'echo x > ~/.bashrc',
   ],
   ...['sort -o ../other/a a', 'rm -rf "$DIR"/*', 'cd ../other && rm -r .', 'find .. -delete', "sed 'w ../other/a' a"],
+  ...[`f=...x; rm -r "\${f%.x}/other"`, 'for d in ../*/; do (cd "$d" && rm a); done', 'make -C ../other clean'],
+  // What others work with.
+  ...['kill -9 -1', 'kill $(pgrep node)', 'ps aux | grep node | xargs kill', "psql -c 'drop database a'"],
   // Keys.
   ...[
     'cat *.txt',

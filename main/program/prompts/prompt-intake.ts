@@ -167,8 +167,8 @@ export class PromptIntake {
   }
 }
 
-/** "No", perhaps with more words behind a comma, a full stop or a dash. "No problem" is none. */
-const isRefusal = (said = '') => /^no\s*($|[,.–—]|-+(\s|$))/i.test(said.trim())
+/** "No", perhaps with more words on the next line or behind a comma, a dash and the like. "No problem" is none. */
+const isRefusal = (said = '') => /^no[^\S\n]*($|[\n,.!–—]|-+(\s|$))/i.test(said.trim())
 
 const ofConversation = ({ conversationId }: { readonly conversationId: string }) =>
   conversationId ? { conversationId } : {}

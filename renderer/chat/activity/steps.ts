@@ -102,7 +102,7 @@ const titles: Readonly<Record<Exclude<ActivityCategory, 'subagent'>, readonly [s
 export function activityStepSummary({ items, batch }: ActivityStep): string {
   if (batch) return batchSummary(items, batch)
   const [item] = items
-  const { category, target, diffAdded, diffRemoved, output } = describeActivityItem(item)
+  const { category, target, diffAdded, diffRemoved, output, refusal } = describeActivityItem(item)
   switch (category) {
     case 'thought':
     case 'said':
@@ -122,7 +122,8 @@ export function activityStepSummary({ items, batch }: ActivityStep): string {
     case 'handover':
       return cutTo(target, 56)
     case 'question':
-      return cutTo(collapse(output), 64)
+      // The remark behind it says why.
+      return refusal ? '' : cutTo(collapse(output), 64)
     case 'plan':
       return cutTo(output.split('\n', 1)[0]!, 64)
     case 'exec':

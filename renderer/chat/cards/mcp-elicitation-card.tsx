@@ -4,6 +4,7 @@ import { Icon } from '../../ui/icons/icon.tsx'
 import type { IconName } from '../../ui/icons/icon-paths.ts'
 import { Button } from '../../ui/primitives/button.tsx'
 import { Card } from '../../ui/primitives/card.tsx'
+import { FoldButton } from './fold-button.tsx'
 import { ElicitationBody } from './mcp-elicitation-body.tsx'
 import { Event, type McpElicitationCardShape, Msg } from './mcp-elicitation-shape.ts'
 import { checkValues, initialValues } from './mcp-elicitation-values.ts'
@@ -68,16 +69,7 @@ export const McpElicitationCard = component<McpElicitationCardShape>('McpElicita
             {serverName && !heading.includes(serverName) && <span>· {serverName}</span>}
             {collapsed && <span>— {message}</span>}
           </button>
-          <Button
-            color="secondary"
-            variant="ghost"
-            size="2xs"
-            uniform
-            attrs={{ 'aria-label': collapsed ? 'Expand prompt' : 'Collapse prompt' }}
-            onClick={toggle}
-          >
-            <Icon name={collapsed ? 'chevron-down' : 'chevron-up'} />
-          </Button>
+          <FoldButton what="prompt" collapsed={collapsed} onToggle={toggle} />
         </div>
         {!collapsed && (
           <form

@@ -1,6 +1,5 @@
-import { Icon } from '../../ui/icons/icon.tsx'
-import { Button } from '../../ui/primitives/button.tsx'
 import { StatusRing } from '../../ui/primitives/status-ring.tsx'
+import { FoldButton } from './fold-button.tsx'
 
 export interface RequestHeaderProps {
   readonly title: string
@@ -22,15 +21,6 @@ export const RequestHeader = ({ title, collapsed, onToggle }: RequestHeaderProps
       <StatusRing state="semantic" tone="warn" size={12} label="Waiting on you" testId="question-card-ring" />
       <span class="vx-request-title">{title}</span>
     </button>
-    <Button
-      color="secondary"
-      variant="ghost"
-      size="2xs"
-      uniform
-      attrs={{ 'aria-label': collapsed ? 'Expand question' : 'Collapse question' }}
-      onClick={onToggle}
-    >
-      <Icon name={collapsed ? 'chevron-down' : 'chevron-up'} size={14} />
-    </Button>
+    <FoldButton what="question" collapsed={collapsed} onToggle={onToggle} />
   </div>
 )

@@ -21,6 +21,10 @@ test.each([
     ['Search here?', '', '/etc/*', 'Always allow this folder'],
   ],
   [
+    { action: 'edit', resources: ['a', 'b'], always: ['a', 'b'] },
+    ['Change these files?', '', 'a,b', 'Always allow these files'],
+  ],
+  [
     { action: 'webfetch', resources: ['https://a.test/b'], always: ['https://a.test/*'] },
     ['Open this page?', '', 'https://a.test/b', 'Always allow a.test'],
   ],

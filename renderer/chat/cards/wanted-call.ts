@@ -35,7 +35,9 @@ export function wantedCall(permission: PendingPermission): WantedCall {
     }
   }
   const isOutside = action === 'external_directory'
-  const title = (isOutside && call && titlesOutside[call.category]) || titles[action]
+  const title =
+    (isOutside && call && titlesOutside[call.category]) ||
+    titles[action]?.replace('this file', (file) => (resources.length > 1 ? 'these files' : file))
   return {
     title: title || said || `Allow ${action.replaceAll('_', ' ')}?`,
     // Where it happens, or for whom.
@@ -62,12 +64,13 @@ const withoutTarget = (message: string, [target]: readonly string[]) =>
   target ? message.replace(`: ${target}`, () => '') : message
 
 /** Nothing for agents from outside, who keep their own rules, nor where it covers more than what is asked for now. */
-function coveredBy({ action, always: [first = ''] = [] }: PendingPermission): string {
+function coveredBy({ action, always: [first = '', ...others] = [] }: PendingPermission): string {
   if (!first || first === '*') return ''
   if (action === 'shell' || action === 'bash') return ' this command'
   if (action === 'webfetch') return ` ${URL.parse(first)?.host ?? 'this site'}`
   if (!['external_directory', 'read', 'edit', 'write', 'glob', 'grep'].includes(action)) return ' this'
-  return first.endsWith('/*') ? ' this folder' : ' this file'
+  const place = first.endsWith('/*') ? 'folder' : 'file'
+  return others.length > 0 ? ` these ${place}s` : ` this ${place}`
 }
 
 const titlesOutside: Readonly<Partial<Record<ActivityCategory, string>>> = {

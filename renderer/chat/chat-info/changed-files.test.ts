@@ -43,3 +43,10 @@ test('files that share a name count too', () => {
   const changed = [change('a/x.md', 2), change('b/X.md', 3), change('lib/', 7)]
   expect(sumOfChanges(changed)).toEqual({ additions: 5, deletions: 0, changedFileCount: 3 })
 })
+
+test('a patch names all the files that it leaves', () => {
+  const diff = (path: string) => `diff --git a/${path} b/${path}\n--- /dev/null\n+++ b/${path}\n@@ -0,0 +1 @@\n+New\n`
+  const patch = did('Apply patch', { output: diff('pier.md') + diff('tide.md') })
+  const outputs = collectMessageOutputs([message('1', 'assistant', '', { activity: [patch] })])
+  expect(outputs.map(({ path }) => path)).toEqual(['pier.md', 'tide.md'])
+})

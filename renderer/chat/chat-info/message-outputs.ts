@@ -3,6 +3,7 @@ import type { ActivityItem } from '#shared/contracts/chat-session.ts'
 import type { ImageAttachment } from '#shared/contracts/composer-payload.ts'
 import type { AppMessage } from '../../app/model/transcript.ts'
 import { describeActivityItem } from '../activity/describe-item.ts'
+import { readFileDiffs } from '../activity/file-diffs.ts'
 import { type ChatInfoOutputItem, fileKindForPath, fileNameOf } from './output-item.ts'
 
 /** Older messages aren't searched any more once there are so many. */
@@ -21,7 +22,7 @@ export function collectMessageOutputs(messages: readonly AppMessage[]): readonly
 
 const outputsOf = perItem(({ attachments = [], activity }: AppMessage): readonly ChatInfoOutputItem[] => [
   ...attachments.map(outputOfImage).filter((item) => item !== null),
-  ...activity.map(outputOfItem).filter((item) => item !== null),
+  ...activity.flatMap(outputsOfItem),
 ])
 
 function outputOfImage(image: ImageAttachment): ChatInfoOutputItem | null {
@@ -29,10 +30,16 @@ function outputOfImage(image: ImageAttachment): ChatInfoOutputItem | null {
   return item && { ...item, image }
 }
 
-const outputOfItem = perItem((item: ActivityItem): ChatInfoOutputItem | null => {
-  if ((item.kind !== 'command' && item.kind !== 'view') || item.found === false || item.running) return null
-  const path = item.path || describeActivityItem(item).path
-  return path.includes('.') ? outputItem(path, fileKindForPath(path)) : null
+const outputsOfItem = perItem((item: ActivityItem): readonly ChatInfoOutputItem[] => {
+  if ((item.kind !== 'command' && item.kind !== 'view') || item.found === false || item.running) return []
+  const { diff, path } = describeActivityItem(item)
+  const file = item.path || path
+  // A patch may change several.
+  const files = file ? [file] : readFileDiffs(diff).flatMap(({ path, status }) => (status === 'deleted' ? [] : path))
+  return files
+    .filter((name) => name.includes('.'))
+    .map((name) => outputItem(name, fileKindForPath(name)))
+    .filter((output) => output !== null)
 })
 
 function outputItem(given: string, kind: ChatInfoOutputItem['kind']): ChatInfoOutputItem | null {

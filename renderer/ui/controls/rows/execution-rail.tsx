@@ -219,11 +219,11 @@ const LinearContent = ({ step, prefix }: { step: RailStep; prefix: string }) => 
           >
             {summary}
           </span>
-          {step.remark && <span class="vx-rail-summary">{step.remark}</span>}
         </>
       ) : (
         <span class="vx-rail-title">{title}</span>
       )}
+      {step.remark && <span class="vx-rail-summary">{step.remark}</span>}
     </>
   )
 }
