@@ -1,6 +1,7 @@
 import { Data, Effect } from 'effect'
 import { type JsonRecord, listOf, numberOf, recordOf, textOf } from '#shared/json/fields.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
+import { logNonFatalErrorEffect } from '#shared/text/non-fatal-effect.ts'
 import { hostGlobals } from './host-globals.ts'
 
 /**
@@ -119,7 +120,7 @@ function readEvent(value: unknown): MobileEvent | null {
 export const mobileHaptic = (style = 'light'): Effect.Effect<void> =>
   hasMobileBridge()
     ? callMobileBridge('mobile.haptic', { style }, 5000).pipe(
-        Effect.catch((error) => Effect.sync(() => logNonFatalError('MobileBridge', error, 'haptic'))),
+        Effect.catch((error) => logNonFatalErrorEffect('MobileBridge', error, 'haptic')),
         Effect.asVoid,
       )
     : Effect.void

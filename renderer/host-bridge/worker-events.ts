@@ -39,7 +39,7 @@ const readers: { readonly [K in Kind]?: (told: JsonRecord) => EventOf<K> | null 
     label: text(),
   }),
   update: (told) => ({ kind: 'update', ...readUpdateState(told) }),
-  cwd: recordReader<EventOf<'cwd'>>({ kind: () => 'cwd', cwd: text(), recentCwds: list(textOf) }),
+  cwd: recordReader<EventOf<'cwd'>>({ kind: () => 'cwd', cwd: text(), recentCwds: list(textOf), conversationId }),
   creditsRefresh: () => ({ kind: 'creditsRefresh' }),
   appVersion({ version }) {
     const label = trimmedTextOf(version)
@@ -152,6 +152,7 @@ const readers: { readonly [K in Kind]?: (told: JsonRecord) => EventOf<K> | null 
     kind: () => 'jobs_sync',
     parentSessionId: text(),
     jobs: list(decodeBackgroundJob),
+    conversationId: textOf,
   }),
   session_wakeups_sync: recordReader<EventOf<'session_wakeups_sync'>>({
     kind: () => 'session_wakeups_sync',

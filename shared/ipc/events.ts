@@ -83,7 +83,7 @@ interface OfConversation {
 export type AgentWorkerEvent =
   | { kind: 'auth'; state: AuthState; accountId: string; email: string; label: string }
   | ({ kind: 'update' } & UpdateState)
-  | { kind: 'cwd'; cwd: string; recentCwds: readonly string[] }
+  | ({ kind: 'cwd'; cwd: string; recentCwds: readonly string[] } & OfConversation)
   | { kind: 'creditsRefresh' }
   | { kind: 'appVersion'; version: string }
   | { kind: 'colorTheme'; colorTheme: string }
@@ -149,7 +149,7 @@ export type AgentWorkerEvent =
   | ({ kind: 'subagent_activity'; subagentId: string; delta: SubagentActivityDelta } & OfConversation)
   | ({ kind: 'subagents_sync'; parentSessionId: string; subagents: readonly SubagentState[] } & OfConversation)
   | ({ kind: 'job_update'; job: BackgroundJobRecord } & OfConversation)
-  | { kind: 'jobs_sync'; parentSessionId: string; jobs: readonly BackgroundJobRecord[] }
+  | ({ kind: 'jobs_sync'; parentSessionId: string; jobs: readonly BackgroundJobRecord[] } & OfConversation)
   | {
       kind: 'session_wakeups_sync'
       conversationId: string

@@ -15,12 +15,13 @@ const readOutputs = 8
 /** All jobs of a conversation, those that run first, then the latest. Pages get the list as well. */
 export const hydrateJobsForConversation = Effect.fnUntraced(function* (
   ctx: EngineHostContext,
-  conversationId?: string,
+  conversationId = '',
 ): Effect.fn.Return<readonly BackgroundJobRecord[]> {
+  const shown = conversationId.trim() || ctx.activeConversationId
   const root = yield* reportFailure('list-jobs')(
     Effect.gen(function* () {
       const engine = yield* startEngine(ctx)
-      const sessionID = yield* resolveConversationRootSession(ctx, engine, conversationId)
+      const sessionID = yield* resolveConversationRootSession(ctx, engine, shown)
       if (sessionID) yield* learnJobs(ctx, engine, { sessionID, descendants: true })
       return sessionID
     }),
@@ -40,7 +41,7 @@ export const hydrateJobsForConversation = Effect.fnUntraced(function* (
   const jobs = ofRoot()
     .sort((a, b) => isOver(a) - isOver(b) || b.startedAtMs - a.startedAtMs)
     .map(jobRecord)
-  ctx.emit({ kind: 'jobs_sync', parentSessionId: root ?? '', jobs })
+  ctx.emit({ kind: 'jobs_sync', parentSessionId: root ?? '', jobs, conversationId: shown })
   return jobs
 })
 

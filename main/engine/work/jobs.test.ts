@@ -34,7 +34,9 @@ test('a shell in the background is followed to its end, and remembered', async (
   await expect.poll(() => host.ctx.jobs.get(id)).toMatchObject(ended)
   await host.restart()
   setConversation(host.ctx, 'one')
+  const listed = heard(host.ctx, 'jobs_sync')
   expect(await runPromise(hydrateJobsForConversation(host.ctx))).toMatchObject([ended])
+  expect(await listed).toMatchObject({ conversationId: 'one' }) // windows with another chat keep their list
   const detail = (await runPromise(getJobDetail(host.ctx, id)))!
   expect(detail).toMatchObject({ outputTruncated: true, outputBytes: 70_016 })
   expect(detail.output).toMatch(/^x{60000,}\nready\n\n$/)

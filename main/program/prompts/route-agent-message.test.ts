@@ -72,7 +72,7 @@ test('a typed "no" refuses what the agent wants to do, and reaches it with the r
   expect(messages.slice(-3).map(({ role }) => role)).toEqual(['tool', 'user', 'user'])
   expect(messages.at(-1).content).toBe('No, only look')
   await isAsked()
-  say({ method: 'steer', conversationId: 'c1', text: 'no' })
+  say({ method: 'steer', conversationId: 'c1', text: 'no!' })
   await page.hears({ kind: 'ended', ending: 'finished' })
 })
 
@@ -161,6 +161,10 @@ test('a conversation goes on in its own folder, and the page shows that', async 
     await page.hears({ kind: 'cwd', cwd })
   }
   expect(await ask('c1')).toContain(third)
+
+  // Back in the window where another folder was chosen for a new chat.
+  say({ method: 'setConversation', conversationId: '', cwd: second, isBack: true })
+  expect([runtime.activeCwd, await runtime.engine.findConversationFolder('c1')]).toEqual([second, third])
 })
 
 test('a cloud model needs an account, and the person reads why', async () => {

@@ -39,12 +39,15 @@ export const silentMessages: Readonly<Record<string, Handler>> = {
   setConversation: forUsers((runtime, message) => {
     const { engine } = runtime
     const conversationId = textOf(message.conversationId) ?? ''
+    const cwd = trimmedTextOf(message.cwd)
+    const isMoved = !conversationId.trim() && cwd !== undefined && cwd !== runtime.activeCwd
     runtime.chatStates.lookAt(conversationId.trim())
     // Mostly the person comes back from another program.
-    if (message.isBack === true && conversationId.trim() === engine.getActiveConversationId()) return
+    if (message.isBack === true && !isMoved && conversationId.trim() === engine.getActiveConversationId()) return
     const knownChildIds = listOf(message.knownChildIds, trimmedTextOf)
     engine.setConversation(conversationId)
     if (conversationId.trim()) openFolderOf(runtime, conversationId.trim()).catch(report('open-folder'))
+    else if (isMoved) runtime.requestWorkingDirectory(cwd).catch(report('set-cwd'))
     prewarm(runtime, 'prewarm-on-conv-switch')
     if (conversationId.trim() || knownChildIds.length > 0) {
       engine.hydrateSubagentsForConversation(conversationId, knownChildIds).catch(report('hydrate-subagents'))

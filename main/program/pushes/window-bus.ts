@@ -23,9 +23,12 @@ export function createWindowBus(getRuntime: () => DesktopRuntime): WindowBus {
   const sendToFocusedRenderer = (channel: DesktopIpcChannel, payload?: unknown) => primary?.page.send(channel, payload)
 
   const pushCwdStateToWeb = () => {
-    const { activeCwd, recentCwds } = getRuntime()
+    const { activeCwd, engine, recentCwds } = getRuntime()
     const state = { kind: 'cwd', cwd: activeCwd, recentCwds } as const
-    pushEventToWeb(state)
+    const conversationId = engine.getActiveConversationId()
+    // Each window shows the folder of its own chat, and may have chosen another one for a new chat.
+    if (conversationId) pushEventToWeb({ ...state, conversationId })
+    else sendToFocusedRenderer(DesktopIpcChannels.EVENT, state)
     pushIdeEventToWeb(state)
   }
 

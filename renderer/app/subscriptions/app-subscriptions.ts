@@ -40,7 +40,7 @@ export function appSubscriptions(model: AppModel, { page }: AppShape['props']) {
     // Perhaps somebody has just started it in a terminal.
     lacksOwnServer(model.localModel, model.selectedModel) &&
       onWindow('focus', () => AppMsg.LocalModelClickedReprobeHardware(), { key: 'own server' }),
-    page.desktop && conversationInFront({ conversationId }),
+    page.desktop && conversationInFront({ conversationId, cwd: model.cwd }),
     prewarmOnFocus(),
     shortcutKeys,
     canShowQwen4Viz(model) && qwen4VizKeys,

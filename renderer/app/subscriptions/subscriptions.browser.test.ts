@@ -99,7 +99,7 @@ test('without a host nobody is signed in; with one, it is asked how things stand
   for (const index of [1, 0, 1, 0]) document.querySelectorAll('input')[index]!.focus()
   expect(posted).toEqual(['prewarmInference'])
 
-  listen(conversationInFront({ conversationId: 'c' }))
+  listen(conversationInFront({ conversationId: 'c', cwd: '/p' }))
   dispatchEvent(new Event('focus'))
   expect(posted.at(-1)).toBe('setConversation')
 })

@@ -69,6 +69,7 @@ export function reduceWork(model: AppModel, event: WorkEvent, at: number): AppSt
       ]
     }
     case 'jobs_sync': {
+      if ((event.conversationId ?? model.conversationId) !== model.conversationId) return [model]
       const told = event.jobs.filter((job) => isOfShown(model, job))
       const next = set(model, { jobs: mergeJobList(model.jobs, told) })
       const isGone = !told.some(({ id }) => id === model.activeJobId)

@@ -482,6 +482,7 @@ test('work of other conversations stays out of this one', () => {
     subagents: [],
     conversationId: 'd',
   }
+  const jobs = { kind: 'jobs_sync', parentSessionId: '', jobs: [], conversationId: '' } as const
   const busy = { ...atWork(local), subagents: [{ id: 's' } as AppModel['subagents'][number]], activeJobId: 'a' }
   const { model, argsOf } = play(
     busy,
@@ -489,6 +490,7 @@ test('work of other conversations stays out of this one', () => {
     update('b', 'd'),
     subagents,
     update('a', '', { status: 'failed' }),
+    jobs,
   )
   expect(model.jobs).toMatchObject([{ id: 'a', status: 'failed' }])
   expect(model.subagents).toBe(busy.subagents)

@@ -32,7 +32,8 @@ export function reduceWorkerEvent(
     case 'auth':
       return followAccount(model, event)
     case 'cwd': {
-      const cwd = event.cwd.trim()
+      const { conversationId = model.conversationId } = event
+      const cwd = conversationId === model.conversationId || !model.cwd ? event.cwd.trim() : ''
       const folders = event.recentCwds.filter((folder) => folder.trim())
       const recentCwds = folders.length > 0 ? folders : cwd ? [cwd] : model.recentCwds
       const hasMoved = cwd !== '' && cwd !== model.cwd
