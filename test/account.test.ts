@@ -44,6 +44,10 @@ const call = (method: string, params = {}) =>
 
 const accountChecks = () => cloud.routes().filter((route) => route === 'GET /api/auth/account').length
 
+const menu = '[data-testid="app-account-menu-trigger"]'
+const isMenuOpen = () =>
+  program.run<boolean>(`document.querySelector('[data-testid="sidebar-account-menu-popup"]') !== null`)
+
 /** Waits until the page was told this. */
 const hears = (...expected: string[]) => expect.poll(() => program.run<string[]>('states')).toEqual(expected)
 
@@ -59,6 +63,9 @@ test('an account stays signed in over restarts and outages, until the person sig
   outage = () => silence.promise
   await start()
   await hears('signed_in') // nobody waits for a cloud that says nothing
+  await expect.poll(() => program.run(`document.querySelector('${menu}') !== null`)).toBe(true)
+  await program.run(`document.querySelector('${menu}').click()`)
+  await expect.poll(isMenuOpen).toBe(true)
   silence.resolve(undefined)
   outage = ({ route }) => ({ status: route.endsWith('/inference') ? 401 : 503 })
   await program.run(`VantrelDesktop.agent.postMessage({ method: 'networkOnline' })`)
@@ -67,6 +74,7 @@ test('an account stays signed in over restarts and outages, until the person sig
   await expect.poll(accountChecks).toBe(3)
   outage = undefined
   expect(await call('creditsStatus')).toEqual({ ok: true, balance: 7 })
+  expect(await isMenuOpen()).toBe(true) // nor is disturbed by its answer
   await call('authLogout')
   await hears('signed_in', 'signed_out', 'local_only')
   await program.quit()

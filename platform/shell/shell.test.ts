@@ -96,10 +96,13 @@ test('a long message of a page arrives whole and in its place, also when the pag
   const heard: unknown[] = []
   const off = app.ipc.on('said', (_, payload) => heard.push(payload))
   const { page } = open('/', { bridge: bridge({ send: ['said'] }) })
-  await page.run(`
+  // It may be gone before it can say that it has done so.
+  page
+    .run(`
     bridge.send('said', 'x\u{1f300}'.repeat(500_000))
     bridge.send('said', 'after')
     location.reload()`)
+    .catch(() => {})
   await expect.poll(() => heard.length).toBe(2)
   expect(heard[0] === 'x\u{1f300}'.repeat(500_000)).toBe(true)
   expect(heard[1]).toBe('after')

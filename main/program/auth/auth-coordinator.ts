@@ -137,7 +137,6 @@ export class AuthCoordinator {
       this.#leftModel = undefined
       await toldCloud
       runtime.logger.info('auth', 'Logged out')
-      runtime.windowBus.focusWebInput()
     } finally {
       this.#isLoggingOut = false
     }
@@ -158,7 +157,6 @@ export class AuthCoordinator {
     } finally {
       this.#isChecking = false
     }
-    if (!background) this.#getRuntime().windowBus.focusWebInput()
   }
 
   /** The window has the focus again, the network is back, or the computer woke up. */

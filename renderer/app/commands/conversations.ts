@@ -101,6 +101,8 @@ export const conversationCommands = Layer.mergeAll(
 )
 
 const TYPING_PAUSE_MS = 120
+/** The browser has no copy by then. What this machine knows is shown, and what is newer in the cloud comes by itself. */
+const SLOW_MS = 500
 
 interface Loaded {
   messages: readonly AppMessage[]
@@ -165,7 +167,12 @@ export const loadFromCloud = Effect.fnUntraced(function* (
   accountId = '',
 ): Effect.fn.Return<Loaded | null, never, CloudSync> {
   const cloud = yield* CloudSync
-  const snapshot = yield* Effect.promise(() => cloud.loadConversationSnapshot(accountId, conversationId))
+  const asked = cloud.loadConversationSnapshot(accountId, conversationId)
+  const told = Effect.promise(() => asked)
+  const isSlow = accountId !== '' && Option.isNone(yield* Effect.timeoutOption(told, SLOW_MS))
+  const here = isSlow ? yield* loadHere(conversationId) : null
+  if (here?.messages.length) return here
+  const snapshot = yield* told
   if (!snapshot) return accountId ? yield* loadHere(conversationId) : null
   return { lastEventSeq: snapshot.lastEventSeq, messages: yield* completeTranscript(snapshot) }
 })

@@ -1,20 +1,34 @@
 import { Context, Effect, Layer, Option } from 'effect'
+import { same } from '#platform/page/same.ts'
 import { listOf, recordOf, textOf } from '#shared/json/fields.ts'
-import { redactCloudTunnelInvites } from '#shared/net/cloud-invite.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { type CachePlace, CloudCopies, type LocalCache, NOBODY } from '../../cloud/sync/local-cache.ts'
 import { joinOpenDrafts } from '../../session/drafts.ts'
 import { fieldsOf, openDraftOf, readUnsent, type Unsent } from '../model/unsent.ts'
 import { readOlderUnsent } from './older-unsent.ts'
-
-/** A window that is closed or loaded again lets go of its records a moment later. */
-const MOST_TRIES = 5
-const PAUSE_MS = 50
+import { takeInHand } from './take-in-hand.ts'
+import {
+  chatKey,
+  type Entry,
+  entriesOf,
+  filesEntry,
+  hasSameFiles,
+  hasSameText,
+  isSamePlace,
+  lastChatEntry,
+  textEntry,
+  toKeep,
+} from './unsent-entries.ts'
 
 /** What the page shall know of a conversation: its texts at once, all else when it is read. */
 export interface Found {
   readonly unsent: readonly Unsent[]
   readonly isAll: boolean
+}
+
+interface Change {
+  readonly come: Entry[]
+  readonly gone: CachePlace[]
 }
 
 interface Held {
@@ -29,7 +43,7 @@ interface Held {
 
 /**
  * What is unsent in the browser's store. Of each record a window holds the lock as long as it has it in hand. Records change one
- * after the other, in the order in which that was asked for. Files lie beside the text, which changes with each letter.
+ * after the other, in the order in which that was asked for.
  */
 export class UnsentRecords {
   readonly #cache: LocalCache
@@ -38,8 +52,7 @@ export class UnsentRecords {
   readonly #waiting: { readonly chat: string; unsent: readonly Unsent[] }[] = []
   readonly #taken = new Set<string>()
   #chat = ''
-  /** The record in which something was written last. */
-  #last = ''
+  #last: Entry | undefined
   #work: Promise<unknown> = Promise.resolve()
 
   constructor(cache: LocalCache) {
@@ -66,7 +79,7 @@ export class UnsentRecords {
     conversationId: string,
     tell: (found: Found) => void,
     signal: AbortSignal,
-  ): Promise<void> {
+  ): Promise<unknown> {
     return this.#inTurn(async () => {
       for (const owner of owners) await this.#takeOver(owner)
       const found = await this.#claim(owners, conversationId, () => true)
@@ -87,37 +100,40 @@ export class UnsentRecords {
 
   /** What has waited for a turn's end and no window has in hand any more. */
   async takeFollowUps(owners: readonly string[], conversationId: string): Promise<readonly Unsent[]> {
-    let followUps: readonly Unsent[] = []
-    await this.#inTurn(async () => {
+    const followUps = await this.#inTurn(async () => {
       const found = await this.#claim(owners, conversationId, ({ state }) => state === 'waiting')
-      followUps = await Promise.all(found.map((unsent) => this.#withFiles(unsent)))
-      this.#know(followUps)
+      const read = await Promise.all(found.map((unsent) => this.#withFiles(unsent)))
+      this.#know(read)
+      return read
     })
-    return followUps
+    return followUps ?? []
   }
 
   /** Adds something to a conversation that isn't shown. */
-  put(unsent: Unsent): Promise<void> {
-    return this.#inTurn(() => this.#cache.change([textRecord(unsent), filesRecord(unsent)], []))
+  put(unsent: Unsent): Promise<unknown> {
+    return this.#inTurn(() => this.#cache.change(entriesOf(unsent), []))
   }
 
   /** Where something was written last and isn't sent: the first of these that is there. None when all was sent. */
   async lastChat(accountId: string): Promise<readonly string[]> {
-    let chats: readonly string[] = []
-    await this.#inTurn(async () => {
+    const chats = await this.#inTurn(async () => {
       await this.#takeOver(accountId)
       const last = recordOf(await this.#cache.get(accountId || NOBODY, 'lastChat'))
       const id = textOf(last?.id) ?? ''
       // Another window may have it in hand.
-      if (!id || this.#held.has(id) || !(await this.#hold(id))) return
+      if (!id || this.#held.has(id) || !(await this.#hold(id))) return []
       this.#letGo(id)
-      chats = listOf(last?.chats, (chat) => textOf(chat) ?? null)
+      return listOf(last?.chats, (chat) => textOf(chat) ?? null)
     })
-    return chats
+    return chats ?? []
   }
 
-  #inTurn(work: () => Promise<void>): Promise<void> {
-    const done = this.#work.then(work).catch((error) => logNonFatalError('page/unsent', error, 'store'))
+  /** Undefined when it fails. */
+  #inTurn<Result>(work: () => Promise<Result>): Promise<Result | undefined> {
+    const done = this.#work.then(work).catch((error) => {
+      logNonFatalError('page/unsent', error, 'store')
+      return undefined
+    })
     this.#work = done
     return done
   }
@@ -125,50 +141,33 @@ export class UnsentRecords {
   async #store({ chat, unsent }: { readonly chat: string; readonly unsent: readonly Unsent[] }) {
     const hasLeft = chat !== this.#chat
     this.#chat = chat
-    const [come, gone]: [Entry[], CachePlace[]] = [[], []]
-    const left: Held[] = []
-    for (const [id, held] of this.#held) {
-      const isOnItsWay = !held.isShown && !hasLeft
-      if (isOnItsWay || unsent.some((written) => written.id === id)) continue
-      if (held.stored && !hasLeft) gone.push(...placesOf(held.stored))
-      this.#held.delete(id)
-      left.push(held)
-    }
+    // What is still on its way to the page isn't there yet.
+    const isExpected = ({ isShown }: Held) => isShown || hasLeft
+    const missing = [...this.#held].filter(
+      ([id, held]) => isExpected(held) && !unsent.some((written) => written.id === id),
+    )
+    const deleted = hasLeft ? [] : missing.flatMap(([, { stored }]) => stored ?? [])
+    const change: Change = { come: [], gone: deleted.flatMap(entriesOf) }
+    for (const [id] of missing) this.#held.delete(id)
     for (const written of unsent.flatMap(toKeep)) {
       const held = this.#held.get(written.id) ?? (await this.#hold(written.id))
-      if (!held) continue
-      if (!held.stored) held.hasFiles = true
-      held.isShown = true
-      const { stored } = held
-      const isMoved = stored !== null && keyOf(stored) !== keyOf(written)
-      // Its files come along once they are known.
-      if (isMoved && !held.hasFiles) continue
-      if (isMoved) gone.push(...placesOf(stored))
-      if (!stored || isMoved || !hasSameText(stored, written)) come.push(textRecord(written))
-      if (held.hasFiles && (isMoved || !hasSameFiles(stored, written))) {
-        if (hasFiles(written)) come.push(filesRecord(written))
-        else if (stored && !isMoved) gone.push(filesRecord(written))
-      }
-      held.stored = written
+      if (held) write(held, written, change)
     }
-    await this.#noteLast(unsent, hasLeft, come, gone)
-    if (come.length + gone.length > 0) await this.#cache.change(come, gone)
-    for (const { letGo } of left) letGo()
+    await this.#noteLast(unsent, hasLeft, change)
+    if (change.come.length + change.gone.length > 0) await this.#cache.change(change.come, change.gone)
+    for (const [, { letGo }] of missing) letGo()
   }
 
-  /** The next start of the program begins there. */
-  async #noteLast(unsent: readonly Unsent[], hasLeft: boolean, come: Entry[], gone: CachePlace[]) {
+  /** The next start of the program begins where something was written last and isn't sent. */
+  async #noteLast(unsent: readonly Unsent[], hasLeft: boolean, { come, gone }: Change) {
+    const before = this.#last
     const written = unsent.find(({ state }) => state !== 'waiting')
-    const accountId = (written ?? unsent[0])?.accountId || NOBODY
-    const note = written ? `${accountId} ${written.id} ${written.state}` : ''
-    if (note === this.#last) return
-    const [owner = '', id] = this.#last.split(' ')
-    this.#last = note
-    if (written) {
-      const chats = written.begins ? [written.begins, ''] : [written.conversationId]
-      come.push({ accountId, kind: 'lastChat', value: { id: written.id, chats } })
-    } else if (!hasLeft && recordOf(await this.#cache.get(owner, 'lastChat'))?.id === id) {
-      gone.push({ accountId: owner, kind: 'lastChat' })
+    const last = written && lastChatEntry(written)
+    if (same(last, before)) return
+    this.#last = last
+    if (last) come.push(last)
+    else if (before && !hasLeft && same(before.value, await this.#cache.get(before.accountId, 'lastChat'))) {
+      gone.push(before)
     }
   }
 
@@ -198,25 +197,11 @@ export class UnsentRecords {
   }
 
   async #hold(id: string): Promise<Held | null> {
-    for (let tries = 1; ; tries++) {
-      const held = await this.#tryToHold(id)
-      if (held || tries === MOST_TRIES) return held
-      await new Promise((resolve) => setTimeout(resolve, PAUSE_MS))
-    }
-  }
-
-  #tryToHold(id: string): Promise<Held | null> {
-    return new Promise((resolve, reject) => {
-      const hold = (lock: Lock | null) => {
-        if (!lock) return resolve(null)
-        return new Promise<void>((letGo) => {
-          const held = { stored: null, isShown: false, hasFiles: false, letGo }
-          this.#held.set(id, held)
-          resolve(held)
-        })
-      }
-      navigator.locks.request(`vantrel/unsent:${id}`, { ifAvailable: true }, hold).catch(reject)
-    })
+    const letGo = await takeInHand(id)
+    if (!letGo) return null
+    const held = { stored: null, isShown: false, hasFiles: false, letGo }
+    this.#held.set(id, held)
+    return held
   }
 
   #letGo(id: string) {
@@ -229,14 +214,14 @@ export class UnsentRecords {
     const [first, ...others] = await Promise.all(drafts.map((draft) => this.#withFiles(draft)))
     const whole = others.reduce((joined, draft) => joinOpenDrafts(joined, openDraftOf(draft)), openDraftOf(first!))
     const joined = { ...first!, ...fieldsOf(whole) }
-    await this.#cache.change([textRecord(joined), filesRecord(joined)], others.flatMap(placesOf))
+    await this.#cache.change(entriesOf(joined), others.flatMap(entriesOf))
     for (const { id } of others) this.#letGo(id)
     this.#held.get(joined.id)!.stored = joined
     return joined
   }
 
   async #withFiles(unsent: Unsent): Promise<Unsent> {
-    const { accountId, id } = filesRecord(unsent)
+    const { accountId, id } = filesEntry(unsent)
     const files = recordOf(await this.#cache.get(accountId, 'unsentFiles', id))
     return readUnsent({ ...unsent, ...files }) ?? unsent
   }
@@ -256,17 +241,26 @@ export class UnsentRecords {
     await navigator.locks.request(`vantrel/older-unsent:${owner}`, async () => {
       const { unsent, last, places } = await readOlderUnsent(this.#cache, accountId)
       if (places.length === 0) return
-      const note = last && {
-        accountId: owner,
-        kind: 'lastChat' as const,
-        value: { id: last.id, chats: [last.conversationId] },
-      }
-      await this.#cache.change(
-        [...unsent.flatMap((one) => [textRecord(one), filesRecord(one)]), ...(note ? [note] : [])],
-        places,
-      )
+      await this.#cache.change([...unsent.flatMap(entriesOf), ...(last ? [lastChatEntry(last)] : [])], places)
     })
   }
+}
+
+/** Brings what is stored of a record to what is written. */
+function write(held: Held, written: Unsent, { come, gone }: Change) {
+  const { stored } = held
+  if (!stored) held.hasFiles = true
+  held.isShown = true
+  const isMoved = stored !== null && !isSamePlace(stored, written)
+  // Its files come along once they are known.
+  if (isMoved && !held.hasFiles) return
+  if (isMoved) gone.push(...entriesOf(stored))
+  if (!stored || isMoved) come.push(...entriesOf(written))
+  else {
+    if (!hasSameText(stored, written)) come.push(textEntry(written))
+    if (held.hasFiles && !hasSameFiles(stored, written)) come.push(filesEntry(written))
+  }
+  held.stored = written
 }
 
 export class UnsentStore extends Context.Service<UnsentStore, UnsentRecords>()('vantrel/UnsentStore') {
@@ -284,44 +278,3 @@ export const withUnsent = <Result>(
   Effect.flatMap(Effect.serviceOption(UnsentStore), (store) =>
     Option.isNone(store) ? Effect.succeed(otherwise) : Effect.promise((signal) => work(store.value, signal)),
   )
-
-type Entry = CachePlace & { readonly value: unknown }
-
-const chatKey = (conversationId: string) => `${encodeURIComponent(conversationId)}:`
-
-const placeOf = ({ accountId, conversationId, id }: Unsent) => ({
-  accountId: accountId || NOBODY,
-  id: chatKey(conversationId) + id,
-})
-const keyOf = (unsent: Unsent) => Object.values(placeOf(unsent)).join(' ')
-
-function textRecord({ attachments: _, fileAttachments: __, editing: ___, ...text }: Unsent): Entry {
-  return { ...placeOf(text), kind: 'unsent', value: text }
-}
-
-function filesRecord(unsent: Unsent): Entry {
-  const { attachments, fileAttachments, editing } = unsent
-  return { ...placeOf(unsent), kind: 'unsentFiles', value: { attachments, fileAttachments, editing } }
-}
-
-const placesOf = (unsent: Unsent): readonly CachePlace[] => [textRecord(unsent), filesRecord(unsent)]
-
-/** Invites to other computers aren't kept. A follow-up that lacks one would do something else than it says. */
-function toKeep(unsent: Unsent): readonly Unsent[] {
-  const text = redactCloudTunnelInvites(unsent.text)
-  if (text === unsent.text) return [unsent]
-  return unsent.state === 'waiting' ? [] : [{ ...unsent, text }]
-}
-
-const hasSameText = (a: Unsent, b: Unsent) =>
-  a.text === b.text && a.state === b.state && a.begins === b.begins && hasSame(a.chips, b.chips)
-
-const hasFiles = ({ attachments = [], fileAttachments = [], editing }: Unsent) =>
-  editing !== undefined || attachments.length + fileAttachments.length > 0
-
-const hasSameFiles = (a: Unsent | null, b: Unsent) =>
-  hasSame(a?.attachments, b.attachments) && hasSame(a?.fileAttachments, b.fileAttachments) && a?.editing === b.editing
-
-/** Files are never changed, only replaced. */
-const hasSame = (a: readonly object[] = [], b: readonly object[] = []) =>
-  a.length === b.length && a.every((entry, index) => entry === b[index])

@@ -3,10 +3,16 @@ import { AGENT_TAVIK_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
 import { shouldBypassCloudAuthForSubmit } from '#shared/models/model-selection.ts'
 import { unknownCredits } from '../../cloud/records/credits.ts'
 import { isEmptyDraft } from '../../session/drafts.ts'
+import { isSignedInOrLocal } from '../model/account.ts'
 import type { AppModel } from '../model/app-model.ts'
 import type { AppStep } from '../model/app-shape.ts'
 import { FetchAppCredits } from '../model/commands/account.ts'
-import { HydrateAppConvex, ListMoreConversations, ListNewestConversations } from '../model/commands/conversations.ts'
+import {
+  HydrateAppConvex,
+  ListMoreConversations,
+  ListNewestConversations,
+  LoadAppConversation,
+} from '../model/commands/conversations.ts'
 import { FetchAppEnvironments } from '../model/commands/environments.ts'
 import { FocusComposer, ForgetCloudAccess } from '../model/commands/page.ts'
 import { FetchAppProjectWorkspace, FetchAppTeamDetails, FetchAppTeamsProjects } from '../model/commands/teams.ts'
@@ -44,13 +50,14 @@ export function enterAccount(model: AppModel, account: { accountId: string; emai
     ...forgotten,
     // They are there at once; whatever else answers later adds to them.
     isNew && ListNewestConversations({ accountId }),
+    hasJustSignedIn && loadAgain(next),
     isNew &&
       (loadsConversations || lastAccountId !== accountId) &&
       HydrateAppConvex({ accountId, ...placeBeforeIn(next) }),
     hasJustSignedIn && FetchAppCredits({ teamId: activeTeamId }),
     hasJustSignedIn && FetchAppTeamsProjects({ activeTeamId, rememberedTeamId, loaded }),
     hasJustSignedIn && FetchAppEnvironments(),
-    FocusComposer({ force: true }),
+    !isSignedInOrLocal(model.authState) && FocusComposer({ force: true }),
   ]
 }
 
@@ -73,15 +80,23 @@ export function enterLocalOnly(model: AppModel, label = 'Local Mode', awaitedAcc
   return [
     next,
     isNew && ListNewestConversations({ accountId: '' }),
+    isNew && loadAgain(next),
     isNew &&
       HydrateAppConvex({
         accountId: '',
         ...placeBeforeIn(next),
         ...(awaitedAccountId && { awaitedAccountId }),
       }),
-    FocusComposer({ force: true }),
+    !isSignedInOrLocal(model.authState) && FocusComposer({ force: true }),
   ]
 }
+
+/** The conversation that somebody waits for was asked for elsewhere, and that answer counts no more. */
+const loadAgain = ({
+  authAccountId: accountId,
+  conversationLoadGen: gen,
+  loadingConversationId: conversationId,
+}: AppModel) => conversationId !== '' && LoadAppConversation({ accountId, conversationId, gen })
 
 const placeBeforeIn = ({ placeBefore }: AppModel) => placeBefore && { before: placeBefore }
 

@@ -1,19 +1,8 @@
 import { expect, test } from 'vitest'
-import type { ConversationSummary } from '../../cloud/sync/conversation-summaries.ts'
 import type { AppModel } from '../model/app-model.ts'
 import { AppMsg } from '../model/messages.ts'
 import type { ConvexHydrateResult } from '../model/results.ts'
-import { local, message, namesOf, signedIn, tell } from './tell.fixture.ts'
-
-const summary = (id: string, updatedMs: number, more: Partial<ConversationSummary> = {}): ConversationSummary => ({
-  id,
-  title: id,
-  workspace: '',
-  sourceDevice: '',
-  updatedMs,
-  ...more,
-})
-const idsOf = (items: readonly { id: string }[]) => items.map(({ id }) => id)
+import { idsOf, local, message, namesOf, signedIn, summary, tell } from './tell.fixture.ts'
 
 const hydrate = (model: AppModel, more: Partial<ConvexHydrateResult> = {}) => {
   const result = {

@@ -5,7 +5,7 @@ import type { AppModel } from '../model/app-model.ts'
 import type { AppHandlers, AppStep } from '../model/app-shape.ts'
 import { collectChildSessionIds } from '../model/child-sessions.ts'
 import { LoadAppConversation, LoadEarlierMessages, SetAppConversation } from '../model/commands/conversations.ts'
-import { FocusComposer, FollowThread, PrefillComposer, RefreshCloud } from '../model/commands/page.ts'
+import { FollowThread, PrefillComposer, RefreshCloud } from '../model/commands/page.ts'
 import { SaveAppAssistantTurn } from '../model/commands/turns.ts'
 import { draftIn } from '../model/composer-fields.ts'
 import { mergeConversationSummaries, upsertConversationSummary } from '../model/conversations.ts'
@@ -154,7 +154,7 @@ const hasWorkInHand = (model: AppModel) =>
   model.loadingConversationId !== '' ||
   Object.keys(model.backgroundThreads).length > 0
 
-/** Fills the transcript of the shown conversation for the first time. */
+/** Fills the transcript of the shown conversation for the first time. Whoever uses a menu by then isn't taken out of it. */
 function showLoaded(model: AppModel, messages: readonly AppMessage[], now: number): AppStep {
   const { conversationId, pendingWakeups } = model
   const reply = messages.at(-1)
@@ -166,7 +166,7 @@ function showLoaded(model: AppModel, messages: readonly AppMessage[], now: numbe
   const [next, ...requests] = isAwaited
     ? applySessionWakeups(loaded, conversationId, pendingWakeups.wakeups, now)
     : [loaded]
-  return [next, ...requests, FollowThread(), FocusComposer({ force: true })]
+  return [next, ...requests, FollowThread()]
 }
 
 /** The turn of this window goes on, and is still its to save. If it has ended meanwhile, nobody has done that yet. */

@@ -40,10 +40,10 @@ test('the next account finds nothing of the last one', () => {
   expect(next.model.accountGen).toBe(used.accountGen + 1)
   const lists = ['ListNewestConversations', 'HydrateAppConvex']
   const loads = [...lists, 'FetchAppCredits', 'FetchAppTeamsProjects', 'FetchAppEnvironments']
-  expect(namesOf(next)).toEqual(['ForgetCloudAccess', ...loads, 'FocusComposer'])
+  expect(namesOf(next)).toEqual(['ForgetCloudAccess', ...loads])
 
   const again = told(enterAccount(used, { ...account, accountId: 'acc' }))
-  expect([again.model.messages, namesOf(again)]).toEqual([used.messages, ['FocusComposer']])
+  expect([again.model.messages, namesOf(again)]).toEqual([used.messages, []])
 
   const left = tell(used, AppMsg.RequestedLogout())
   expect(left.model).toMatchObject({ ...isolated, authState: 'checking', authAccountId: '' })
@@ -57,5 +57,5 @@ test('working without an account is for the desktop', () => {
   const here = tell(atStart, AppMsg.LoginClickedUseLocally())
   expect(here.model).toMatchObject({ authState: 'local_only', selectedModel: 'agent-tavik/agent-tavik' })
   expect(here.asked).toContainEqual(['HydrateAppConvex', { accountId: '' }])
-  expect(namesOf(told(enterLocalOnly(local)))).toEqual(['FocusComposer'])
+  expect(namesOf(told(enterLocalOnly(local)))).toEqual([])
 })

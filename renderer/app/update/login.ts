@@ -4,7 +4,7 @@ import type { LoginPendingAction } from '../model/account.ts'
 import type { AppModel } from '../model/app-model.ts'
 import type { AppHandlers, AppStep } from '../model/app-shape.ts'
 import { StartAppMagicAuth, StartAppOAuth, VerifyAppMagicAuth } from '../model/commands/account.ts'
-import { FocusField, PostToHost } from '../model/commands/page.ts'
+import { FocusComposer, FocusField, PostToHost } from '../model/commands/page.ts'
 import { FetchLocalModelState } from '../model/commands/providers.ts'
 import type { LoginMessages } from '../model/messages/login.ts'
 import { enterAccount, enterLocalOnly } from './account.ts'
@@ -62,6 +62,7 @@ export const loginHandlers: AppHandlers<LoginMessages> = {
       PostToHost({ method: 'enterLocalOnly' }),
       ...requests,
       FetchLocalModelState(),
+      FocusComposer({ force: true }),
     ]
   },
   RequestedSignInFromLocalOnly: (model) => {

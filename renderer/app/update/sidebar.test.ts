@@ -2,17 +2,7 @@ import { expect, test } from 'vitest'
 import { type ConversationSummary, toldSince } from '../../cloud/sync/conversation-summaries.ts'
 import { type AppModel, initAppModel } from '../model/app-model.ts'
 import { AppMsg } from '../model/messages.ts'
-import { local, message, namesOf, signedIn, tell } from './tell.fixture.ts'
-
-const summary = (id: string, updatedMs: number, more: Partial<ConversationSummary> = {}): ConversationSummary => ({
-  id,
-  title: id,
-  workspace: '',
-  sourceDevice: '',
-  updatedMs,
-  ...more,
-})
-const idsOf = (items: readonly { id: string }[]) => items.map(({ id }) => id)
+import { idsOf, local, message, namesOf, signedIn, summary, tell } from './tell.fixture.ts'
 
 test('the list of the cloud takes the place of the shown one', () => {
   const known = [

@@ -1,5 +1,6 @@
 import { component } from '#platform/page/index.ts'
 import { update } from '#platform/page/testing.ts'
+import type { ConversationSummary } from '../../cloud/sync/conversation-summaries.ts'
 import { type AppModel, initAppModel } from '../model/app-model.ts'
 import type { AppShape, AppStep } from '../model/app-shape.ts'
 import type { AppMsg } from '../model/messages.ts'
@@ -34,6 +35,21 @@ export const message = (id: string, role: AppMessage['role'], text: string, more
   fadeActive: false,
   ...more,
 })
+
+export const summary = (
+  id: string,
+  updatedMs: number,
+  more: Partial<ConversationSummary> = {},
+): ConversationSummary => ({
+  id,
+  title: id,
+  workspace: '',
+  sourceDevice: '',
+  updatedMs,
+  ...more,
+})
+
+export const idsOf = (items: readonly { id: string }[]) => items.map(({ id }) => id)
 
 /** What came of a message: the next model, and the commands that were asked for, by their short names. */
 export interface Told {

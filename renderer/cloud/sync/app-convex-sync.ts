@@ -10,7 +10,7 @@ import { ConvexSyncError, callBackend } from './call-backend.ts'
 import type { CloudSync, CloudTranscript, ReadHere } from './cloud-sync.ts'
 import { CONVERSATION_LIST, toConversationSummaries, toldSince } from './conversation-summaries.ts'
 import { type EntryChange, LeftChanges } from './left-changes.ts'
-import { isInHand, type LeftWrite, noteWrite, readLeftWrites } from './left-writes.ts'
+import { isInHand, type LeftWrite, leaveWrites, noteWrite, readLeftWrites } from './left-writes.ts'
 import { LocalCache } from './local-cache.ts'
 import { isSealedText, SealedTexts } from './sealed-texts.ts'
 import { SearchableChats } from './searchable-chats.ts'
@@ -197,6 +197,7 @@ export class AppConvexSyncService {
   /** Somebody signs out: the next person neither sees nor continues anything of theirs. */
   forget(): void {
     void this.#cache.forgetCopies(this.#writes.accountId)
+    leaveWrites()
     this.#writes.leave()
     this.#changes.begin()
     this.#sealed.forget()
@@ -283,10 +284,10 @@ export class AppConvexSyncService {
     await this.whenKnown()
     const known = async () => {
       const kept = await this.#cache.get(this.#writes.accountId, 'snapshot', conversationId)
-      const copy = readSessionSnapshot(kept)
-      const unsent = withKnownPrompt(this.#writes.waitingIn(conversationId), copy)
+      const unsent = this.#writes.waitingIn(conversationId)
       if (!kept && unsent.length === 0) return null
-      return { ...this.#toMessages(conversationId, copy, unsent), isFromHere: true }
+      const copy = readSessionSnapshot(kept)
+      return { ...this.#toMessages(conversationId, copy, withKnownPrompt(unsent, copy)), isFromHere: true }
     }
     return toldOrKnown(this.askForConversation(conversationId), known, slow)
   }

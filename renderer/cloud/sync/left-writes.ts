@@ -41,14 +41,26 @@ const readWrite = recordReader<LeftWrite>({
   page: trimmed(),
 })
 
-/** This one. It holds a lock of this name until it is left. */
-const PAGE = `vantrel/page:${crypto.randomUUID()}`
-let isHeld = false
+/** This page, with a lock of its name that it holds until it is left or its person signs out. */
+let own: { readonly page: string; readonly letGo: () => void } | undefined
 
-/** Whether the page still sees to it itself. */
+function hold() {
+  const page = `vantrel/page:${crypto.randomUUID()}`
+  const { promise, resolve: letGo } = Promise.withResolvers<void>()
+  void navigator.locks.request(page, () => promise)
+  return { page, letGo }
+}
+
+/** Whether a page still sees to it itself. */
 export async function isInHand({ page }: LeftWrite): Promise<boolean> {
   const { held = [] } = await navigator.locks.query()
-  return page === PAGE || held.some(({ name }) => name === page)
+  return page === own?.page || held.some(({ name }) => name === page)
+}
+
+/** Somebody signs out. When they are back, they find what was cut off as after a new start. */
+export function leaveWrites(): void {
+  own?.letGo()
+  own = undefined
 }
 
 /** In the order in which they were said. */
@@ -62,9 +74,8 @@ export function readLeftWrites(): readonly LeftWrite[] {
 
 /** Call the result once the words are stored. */
 export function noteWrite(said: Omit<LeftWrite, 'page'>): () => void {
-  if (!isHeld) void navigator.locks.request(PAGE, () => new Promise(() => {}))
-  isHeld = true
-  const write = { ...said, page: PAGE }
+  own ??= hold()
+  const write = { ...said, page: own.page }
   const others = () => readLeftWrites().filter(({ said, turnId }) => said !== write.said || turnId !== write.turnId)
   keep([...others(), write].slice(-MOST))
   return () => keep(others())

@@ -1,0 +1,55 @@
+import { redactCloudTunnelInvites } from '#shared/net/cloud-invite.ts'
+import { type CachePlace, NOBODY } from '../../cloud/sync/local-cache.ts'
+import type { Unsent } from '../model/unsent.ts'
+
+/**
+ * How what is unsent lies in the browser's store. Files have a record of their own beside that of the text, which changes with
+ * each letter.
+ */
+export type Entry = CachePlace & { readonly value: unknown }
+
+export const entriesOf = (unsent: Unsent): readonly Entry[] => [textEntry(unsent), filesEntry(unsent)]
+
+export function textEntry({ attachments: _, fileAttachments: __, editing: ___, ...text }: Unsent): Entry {
+  return { ...placeOf(text), kind: 'unsent', value: text }
+}
+
+export function filesEntry(unsent: Unsent): Entry {
+  const { attachments, fileAttachments, editing } = unsent
+  return { ...placeOf(unsent), kind: 'unsentFiles', value: { attachments, fileAttachments, editing } }
+}
+
+/** Says in which chats to look for it. The one that it begins may not be there. */
+export const lastChatEntry = ({ accountId, begins, conversationId, id }: Unsent): Entry => ({
+  accountId: accountId || NOBODY,
+  kind: 'lastChat',
+  value: { id, chats: begins ? [begins, ''] : [conversationId] },
+})
+
+const placeOf = ({ accountId, conversationId, id }: Unsent) => ({
+  accountId: accountId || NOBODY,
+  id: chatKey(conversationId) + id,
+})
+
+/** So the ids of a conversation's entries begin. */
+export const chatKey = (conversationId: string) => `${encodeURIComponent(conversationId)}:`
+
+/** Invites to other computers aren't kept. A follow-up that lacks one would do something else than it says. */
+export function toKeep(unsent: Unsent): readonly Unsent[] {
+  const text = redactCloudTunnelInvites(unsent.text)
+  if (text === unsent.text) return [unsent]
+  return unsent.state === 'waiting' ? [] : [{ ...unsent, text }]
+}
+
+export const isSamePlace = (a: Unsent, b: Unsent) =>
+  a.accountId === b.accountId && a.conversationId === b.conversationId && a.id === b.id
+
+export const hasSameText = (a: Unsent, b: Unsent) =>
+  a.text === b.text && a.state === b.state && a.begins === b.begins && hasSame(a.chips, b.chips)
+
+export const hasSameFiles = (a: Unsent, b: Unsent) =>
+  hasSame(a.attachments, b.attachments) && hasSame(a.fileAttachments, b.fileAttachments) && a.editing === b.editing
+
+/** Files are never changed, only replaced. */
+const hasSame = (a: readonly object[] = [], b: readonly object[] = []) =>
+  a.length === b.length && a.every((entry, index) => entry === b[index])
