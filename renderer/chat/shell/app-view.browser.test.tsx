@@ -210,7 +210,9 @@ test('chats keep their places while the pointer is over the list, and new ones c
   await userEvent.hover(find('app-sidebar-conv-Cellar')!)
   send(AppMsg.MoreConversationsListed({ accountId: '', conversations: changed, listedUntil: null }))
   await expect.poll(listed).toEqual(['Attic', 'Roof', 'Cellar'])
-  await userEvent.keyboard('{Control>}bb{/Control}')
+  await userEvent.keyboard('{Control>}b{/Control}')
+  await expect.poll(listed).toEqual([])
+  await userEvent.keyboard('{Control>}b{/Control}')
   await expect.poll(listed).toEqual(['Cellar', 'Attic', 'Roof'])
 })
 
