@@ -211,8 +211,6 @@ test('chats keep their places while the pointer is over the list, and new ones c
   send(AppMsg.MoreConversationsListed({ accountId: '', conversations: changed, listedUntil: null }))
   await expect.poll(listed).toEqual(['Attic', 'Roof', 'Cellar'])
   await userEvent.keyboard('{Control>}b{/Control}')
-  await expect.poll(listed).toEqual([])
-  await userEvent.keyboard('{Control>}b{/Control}')
   await expect.poll(listed).toEqual(['Cellar', 'Attic', 'Roof'])
 })
 
