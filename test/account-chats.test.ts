@@ -28,8 +28,10 @@ beforeAll(async () => {
     },
   })
   const change = ({ route, body }: CloudRequest) => {
-    if (!/^PATCH .*\/meta$/.test(route)) return undefined
+    const [, externalId] = route.match(/^PATCH .*\/(.+)\/meta$/) ?? []
+    if (!externalId) return undefined
     changes.push(body)
+    backend.mutate('conversations:updateMeta', { externalId, ...body })
     return { status: 200, json: {} }
   }
   cloud = await startCloudPeer({
@@ -146,7 +148,7 @@ test('a crash in mid-turn costs nothing that was typed, and ends the turn for ot
 })
 
 test('one can log out while the cloud is away, and leaves nothing to the next person', async () => {
-  const hasChat = async () => /Both|In the cloud/.test(await program.text('app-sidebar'))
+  const hasChat = async () => (await program.text('app-sidebar')).includes('Both')
   await program.signIn('ada@example.org')
   await expect.poll(hasChat).toBe(true)
   expect(await program.text('app-input')).toBe('Just for me')
@@ -173,7 +175,7 @@ test('agents find a chat of another device by its name, once opened by its text,
     return index.search({ query, accountId }).results.map(({ title, source }) => `${title} (${source})`)
   }
   await program.signIn('ada@example.org')
-  await program.openChat('In the cloud')
+  await program.openChat('Both')
   await program.waitFor('app-thread', 'One.')
   const events = [{ kind: 'user_message', text: 'Paint it green', createdMs: Date.now() }]
   backend.mutate('sync:applySync', { operation: 'shed', conversation: 'shed', turn: 'a', title: 'Garden shed', events })

@@ -163,6 +163,10 @@ export function assembleRuntime(world: World): DesktopRuntime {
     isLookedAt: (conversationId) =>
       conversationId === engine.getActiveConversationId() && windowBus.primaryWindow()?.isFocused() === true,
     push: (chatStates) => windowBus.pushIdeEventToWeb({ kind: 'chat_states', chatStates }),
+    kept: {
+      endings: () => conversationArchive.endings(whoIsHere()),
+      keepEnding: (conversationId, ending) => conversationArchive.keepEnding(conversationId, ending),
+    },
   })
 
   const runtime: DesktopRuntime = {

@@ -9,7 +9,10 @@ import { recordOf } from '../json/fields.ts'
  * - `finished`: the last turn has ended, and nobody has looked since
  * - `working`: only a command in the background runs
  */
-export type ChatState = 'waiting' | 'working' | 'failed' | 'finished'
+export type ChatState = 'waiting' | 'working' | ChatEnding
+
+/** How the last turn of a chat has ended, as long as somebody should know. */
+export type ChatEnding = 'failed' | 'finished'
 
 /** By conversation id. A chat without an entry is idle. The one that has been in its state longest comes first. */
 export type ChatStates = Readonly<Record<string, ChatState>>

@@ -2,6 +2,7 @@ import { existsSync, statSync } from 'node:fs'
 import { setImmediate as letOthersWork } from 'node:timers/promises'
 import type { EngineSessionMessage } from '#platform/engine/index.ts'
 import { textLength } from '#platform/engine/store/json-in-pieces.ts'
+import type { ChatEnding } from '#shared/contracts/chat-state.ts'
 import type { CloudConversation, ListedInCloud } from '#shared/ipc/calls/conversations.ts'
 import { runInThread } from '../../base/thread.ts'
 import type { ArchivedConversation, ConversationArchive, SavedCloud } from '../host-stores.ts'
@@ -108,6 +109,14 @@ class BackgroundArchive implements ConversationArchive {
       if (listed && !this.#withIndex(searchDbPath, (index) => index.hasCloudBeside(listed))) return
       await inThread('forgetCloudConversations', [searchDbPath, listed])
     })
+  }
+
+  endings(accountId?: string): Promise<Map<string, ChatEnding>> {
+    return this.#inTurn(async () => this.#withIndex(undefined, (index) => index.endings(accountId)))
+  }
+
+  keepEnding(conversationId: string, ending: ChatEnding | null): Promise<void> {
+    return this.#inTurn(async () => this.#withIndex(undefined, (index) => index.keepEnding(conversationId, ending)))
   }
 
   #inTurn<Result>(work: () => Promise<Result>): Promise<Result> {

@@ -15,6 +15,17 @@ const chat = (id: string, body: string, more: Partial<IndexedConversation> = {})
 const found = (index: ConversationSearchIndex, query: string, more = {}) =>
   index.search({ query, ...more }).results.map(({ conversationId }) => conversationId)
 
+test('tells how chats have ended to those who can see them', () => {
+  using index = new ConversationSearchIndex(':memory:')
+  index.upsertBatch([chat('a', 'x'), chat('hers', 'x', { accountId: 'ada' }), chat('away', 'x'), chat('on', 'x')])
+  for (const id of ['a', 'hers', 'away', 'on', 'unlisted']) index.keepEnding(id, 'failed')
+  index.keepEnding('a', 'finished')
+  index.keepEnding('on', null)
+  index.choose('away', { archived: true })
+  expect([...index.endings()]).toEqual([['a', 'finished']])
+  expect([...index.endings('ada').keys()].sort()).toEqual(['a', 'hers'])
+})
+
 test('finds conversations by the beginnings of their words, the best first', () => {
   using index = new ConversationSearchIndex(':memory:')
   index.upsertBatch([

@@ -4,6 +4,7 @@ import { homedir } from 'node:os'
 import path from 'node:path'
 import type { DatabaseSync } from 'node:sqlite'
 import { openOrReplaceDamaged } from '#platform/engine/store/damaged-database.ts'
+import type { ChatEnding } from '#shared/contracts/chat-state.ts'
 import type { ListedInCloud, LocalConversation } from '#shared/ipc/calls/conversations.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { inTransaction, isPassing, openPrivateDatabase } from '../private-database.ts'
@@ -13,6 +14,7 @@ import {
   findLocalConversations,
   type LocalConversationPage,
   type LocalListing,
+  listEndings,
   listLocalConversations,
 } from './local-conversations.ts'
 import {
@@ -277,6 +279,17 @@ export class ConversationSearchIndex {
   /** The same by their texts but for those that wait, archived ones too. The best first. */
   findLocalConversations(query: string, accountId?: string): LocalConversation[] {
     return findLocalConversations(this.#database, query, accountId)
+  }
+
+  /** How the last turns of listed conversations have ended, where somebody should know. */
+  endings(accountId?: string): Map<string, ChatEnding> {
+    return listEndings(this.#database, accountId)
+  }
+
+  /** Null: there is nothing to know any more. */
+  keepEnding(id: string, ending: ChatEnding | null): void {
+    if (!ending) return void this.#database.prepare('DELETE FROM conversation_endings WHERE id = ?').run(id)
+    this.#database.prepare('INSERT OR REPLACE INTO conversation_endings (id, ending) VALUES (?, ?)').run(id, ending)
   }
 
   isArchived(id: string): boolean {

@@ -1,4 +1,5 @@
 import type { DatabaseSync } from 'node:sqlite'
+import type { ChatEnding } from '#shared/contracts/chat-state.ts'
 import type { LocalConversation, LocalConversationPlace } from '#shared/ipc/calls/conversations.ts'
 import { normalizeFtsQuery } from './search-query.ts'
 import { joinSigns } from './unspaced-scripts.ts'
@@ -39,6 +40,14 @@ export function findLocalConversations(database: DatabaseSync, query: string, ac
   return database.prepare(best).all({ accountId, query: terms, limit: foundConversations }).map(conversationOf)
 }
 
+export const listEndings = (database: DatabaseSync, accountId = ''): Map<string, ChatEnding> =>
+  new Map(
+    database
+      .prepare(endings)
+      .all({ accountId, limit: usualLimit })
+      .map(({ id, ending }) => [String(id), ending as ChatEnding]),
+  )
+
 function conversationOf(row: Record<string, unknown>): LocalConversation {
   const excerpt = row.excerpt ? joinSigns(String(row.excerpt)) : ''
   return {
@@ -66,6 +75,11 @@ const newest = `
   WHERE is_subagent = 0 AND (:id IS NULL OR (updated_at, conversations.id) < (:updated, :id))
     AND ifnull(archived, 0) = 0 AND ifnull(pinned, 0) = 0 AND ${own}
   ORDER BY updated_at DESC, conversations.id DESC LIMIT :limit`
+
+const endings = `
+  SELECT id, ending FROM conversation_endings JOIN conversations USING (id) ${choices}
+  WHERE ifnull(archived, 0) = 0 AND ${own}
+  ORDER BY updated_at DESC LIMIT :limit`
 
 /** A title counts more than what was said. Excerpts are cut of no more conversations than are given. */
 const best = `

@@ -2,7 +2,7 @@ import { DatabaseSync } from 'node:sqlite'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { inTransaction } from '../private-database.ts'
 
-const schemaVersion = 4
+const schemaVersion = 5
 
 /** Stands in the file's header as long as conversations may be missing that were there before the file was. */
 const withoutOlder = 1
@@ -38,11 +38,12 @@ export const lacksOlder = (database: DatabaseSync): boolean =>
 
 export const noteOlderAreThere = (database: DatabaseSync): void => database.exec('PRAGMA application_id = 0')
 
-/** Brings over what people have set, and whose their conversations are, as far as a damaged file still tells it. */
+/** Brings over what only this file knows of conversations, as far as a damaged one still tells it. */
 export function saveChoices(database: DatabaseSync, damagedFile: string): void {
   for (const [table, fields] of [
     ['conversation_choices', ['id', 'title', 'pinned', 'archived']],
     ['conversation_accounts', ['id', 'account_id']],
+    ['conversation_endings', ['id', 'ending']],
   ] as const) {
     const keep = database.prepare(`INSERT OR IGNORE INTO ${table} (${fields}) VALUES (${fields.map(() => '?')})`)
     inTransaction(database, () => {
@@ -62,9 +63,10 @@ const versionOf = (database: DatabaseSync) => Number(database.prepare('PRAGMA us
 
 /**
  * `conversation_fts` holds the text of each conversation under its `fts_rowid`; `conversation_choices` what people set;
- * `conversation_accounts` whose those are that began in an account, with their subagents; `conversation_tails` what
- * conversations have gone on with since their text was written, by the number of rows before it in the mirror;
- * `conversation_mirrors` how far the mirrors of conversations and subagents go.
+ * `conversation_accounts` whose those are that began in an account, with their subagents; `conversation_endings` how a last
+ * turn ended that somebody should look at; `conversation_tails` what conversations have gone on with since their text was
+ * written, by the number of rows before it in the mirror; `conversation_mirrors` how far the mirrors of conversations and
+ * subagents go.
  */
 const tables = `
   CREATE TABLE IF NOT EXISTS conversations (
@@ -94,6 +96,10 @@ const tables = `
     id TEXT PRIMARY KEY,
     account_id TEXT NOT NULL
   );
+  CREATE TABLE IF NOT EXISTS conversation_endings (
+    id TEXT PRIMARY KEY,
+    ending TEXT NOT NULL CHECK (ending IN ('failed', 'finished'))
+  ) WITHOUT ROWID;
   CREATE TABLE IF NOT EXISTS conversation_tails (
     id TEXT NOT NULL,
     row INTEGER NOT NULL,

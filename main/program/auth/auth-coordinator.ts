@@ -288,10 +288,11 @@ export class AuthCoordinator {
   }
 
   #startEngine({ hydrateJobs }: { hydrateJobs: boolean }) {
-    const { engine, localOnlyMode, logger } = this.#getRuntime()
+    const { chatStates, engine, localOnlyMode, logger } = this.#getRuntime()
     const start = localOnlyMode ? 'Local-only warm start' : 'Warm start'
     engine
       .start()
+      .then(() => chatStates.recall().catch(report('recall-chat-states')))
       .then(() => (hydrateJobs ? engine.hydrateJobsForConversation() : undefined))
       .catch((error: Error) => logger.warn('engine', `${start} failed: ${error.message}`))
   }

@@ -1,11 +1,12 @@
 import { expect, test } from 'vitest'
 import type { BackgroundJobRecord, SubagentRecord, WorkStatus } from '#shared/contracts/agent-work.ts'
+import type { ChatEnding } from '#shared/contracts/chat-state.ts'
 import type { PendingPermission } from '#shared/contracts/questions.ts'
 import { personLeaves } from '../../base/person.ts'
 import type { EngineHostEvent, TurnEnding } from '../../host/ipc/host-event.ts'
 import { ChatStates } from './chat-states.ts'
 
-function watch() {
+function watch(endings = new Map<string, ChatEnding>()) {
   const asked: PendingPermission[] = []
   const turns = new Set<string>()
   const told: object[] = []
@@ -15,6 +16,10 @@ function watch() {
     isTurnActive: (id) => turns.has(id),
     isLookedAt: (id) => id === shown,
     push: (states) => told.push(states),
+    kept: {
+      endings: async () => new Map(endings),
+      keepEnding: async (id, ending) => void (ending ? endings.set(id, ending) : endings.delete(id)),
+    },
   })
   const begin = (conversationId: string) => {
     turns.add(conversationId)
@@ -77,6 +82,25 @@ test('each chat says what it needs most: an answer, time, another try, a look', 
   begin('b')
   end('b')
   expect(chats.current).toEqual({})
+})
+
+test('how a chat has ended is known after the next start, until somebody looks or it goes on', async () => {
+  const endings = new Map<string, ChatEnding>()
+  const before = watch(endings)
+  before.chats.follow({ kind: 'ready', cutOff: ['cut'] })
+  for (const id of ['opened', 'read', 'tried']) before.begin(id)
+  before.end('opened')
+  before.end('read')
+  before.end('tried', 'error')
+
+  const { begin, chats, end, show } = watch(endings)
+  show('opened') // faster than the list is read
+  await chats.recall()
+  expect(chats.current).toEqual({ cut: 'failed', read: 'finished', tried: 'failed' })
+  show('read')
+  begin('tried')
+  end('tried', 'interrupted')
+  expect([...endings]).toEqual([['cut', 'failed']])
 })
 
 test('whoever has waited longest comes first, and the next person hears of none', () => {

@@ -1,6 +1,7 @@
 import type { WorkStatus } from '#shared/contracts/agent-work.ts'
-import type { ChatState, ChatStates as ToldStates } from '#shared/contracts/chat-state.ts'
-import { personal } from '../../base/person.ts'
+import type { ChatEnding, ChatState, ChatStates as ToldStates } from '#shared/contracts/chat-state.ts'
+import { logNonFatalError } from '#shared/text/non-fatal.ts'
+import { personal, untilLeft } from '../../base/person.ts'
 import type { EngineHostEvent, TurnEnding } from '../../host/ipc/host-event.ts'
 import type { OpenRequests } from './open-requests.ts'
 
@@ -10,12 +11,17 @@ interface Surroundings {
   /** Whether a person has the chat before them. */
   readonly isLookedAt: (conversationId: string) => boolean
   readonly push: (states: ToldStates) => void
+  /** Outlives the program. */
+  readonly kept: {
+    /** Of the chats that whoever is here can see. */
+    readonly endings: () => Promise<ReadonlyMap<string, ChatEnding>>
+    readonly keepEnding: (conversationId: string, ending: ChatEnding | null) => Promise<void>
+  }
 }
 
 interface Chat {
   isTurnOn: boolean
-  /** How its last turn has ended, as long as somebody should know. */
-  ended: 'failed' | 'finished' | undefined
+  ended: ChatEnding | null
   /** Those that run, by id. */
   readonly subagents: Set<string>
   readonly jobs: Set<string>
@@ -53,7 +59,7 @@ export class ChatStates {
   follow(event: EngineHostEvent): void {
     switch (event.kind) {
       case 'ready':
-        for (const id of event.cutOff ?? []) this.#of(id).ended = 'failed'
+        for (const id of event.cutOff ?? []) this.#noteEnding(id, 'failed')
         break
       case 'ended':
         this.#endTurn(event.conversationId, event.ending)
@@ -96,9 +102,21 @@ export class ChatStates {
 
   /** A person has opened the chat, or has come back to it. */
   lookAt(conversationId: string): void {
-    const chat = this.#chats().get(conversationId)
-    if (chat?.ended !== 'finished') return
-    chat.ended = undefined
+    if (this.#chats().get(conversationId)?.ended !== 'finished') return
+    this.#noteEnding(conversationId, null)
+    this.refresh()
+  }
+
+  /** Takes up how chats have ended before whoever is here came. */
+  async recall(): Promise<void> {
+    const chats = this.#chats()
+    const hasLeft = untilLeft()
+    const endings = await this.#surroundings.kept.endings()
+    if (hasLeft.aborted) return
+    for (const [id, ending] of endings) {
+      if (!chats.has(id)) this.#of(id).ended = ending
+      if (this.#surroundings.isLookedAt(id)) this.lookAt(id)
+    }
     this.refresh()
   }
 
@@ -132,15 +150,25 @@ export class ChatStates {
     // A prompt that couldn't begin ends, too, while the agent may still work on the one before.
     chat.isTurnOn = this.#surroundings.isTurnActive(conversationId)
     if (chat.isTurnOn || ending === 'acknowledged') return
-    if (ending === 'error' || ending === 'auth_required') chat.ended = 'failed'
-    else if (ending === 'interrupted' || this.#surroundings.isLookedAt(conversationId)) chat.ended = undefined
-    else chat.ended = 'finished'
+    const hasFailed = ending === 'error' || ending === 'auth_required'
+    const isKnown = ending === 'interrupted' || this.#surroundings.isLookedAt(conversationId)
+    this.#noteEnding(conversationId, hasFailed ? 'failed' : isKnown ? null : 'finished')
+  }
+
+  #noteEnding(conversationId: string, ended: ChatEnding | null) {
+    const chat = this.#of(conversationId)
+    if (chat.ended === ended) return
+    chat.ended = ended
+    if (!conversationId) return
+    this.#surroundings.kept
+      .keepEnding(conversationId, ended)
+      .catch((error) => logNonFatalError('desktop/chat-states', error, 'keep-ending'))
   }
 
   #of(conversationId = ''): Chat {
     const known = this.#chats().get(conversationId)
     if (known) return known
-    const chat: Chat = { isTurnOn: false, ended: undefined, subagents: new Set(), jobs: new Set() }
+    const chat: Chat = { isTurnOn: false, ended: null, subagents: new Set(), jobs: new Set() }
     this.#chats().set(conversationId, chat)
     return chat
   }
