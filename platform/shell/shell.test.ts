@@ -258,6 +258,24 @@ test('whoever waits for a page hears that its window has been closed', async () 
   await waiting
 })
 
+test('a window closes also while its page gets another document', async () => {
+  pages['/'] = '<p>Hello</p>'
+  let asked = () => {}
+  app.schemes.handle('vantrel', (request) => {
+    asked()
+    return serve(request)
+  })
+  onTestFinished(() => app.schemes.handle('vantrel', serve))
+  for (const ms of [5, 10, 15, 20]) {
+    const window = open('/')
+    await window.page.run('1')
+    asked = () => void setTimeout(() => window.close(), ms)
+    window.page.reload()
+    await vi.waitUntil(() => window.isDestroyed())
+    asked = () => {}
+  }
+})
+
 test('a killed browser comes back with its windows', async () => {
   pages['/'] = '<h1>one</h1>'
   const one = open('/', { x: 20, y: 30 })

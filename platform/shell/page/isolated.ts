@@ -151,10 +151,12 @@ export function isolatedHalf(options: { title: string }): void {
   })
 
   // Keys that would open the browser's own windows, tabs and pages, in a program that has none of them
-  const browserKeys = 'n t o s d h j u s+n s+t s+o s+b s+d s+delete'.split(' ')
+  const browserKeys =
+    'c+n c+t c+o c+s c+d c+h c+j c+u c+p c+s+n c+s+t c+s+o c+s+b c+s+d c+s+p c+s+delete s+escape f7'.split(' ')
   world.afterPage('keydown', (event) => {
-    if (!(event.ctrlKey || event.metaKey) || event.altKey) return
-    if (browserKeys.includes((event.shiftKey ? 's+' : '') + event.key.toLowerCase())) event.preventDefault()
+    if (event.altKey) return
+    const modifiers = (event.ctrlKey || event.metaKey ? 'c+' : '') + (event.shiftKey ? 's+' : '')
+    if (browserKeys.includes(modifiers + event.key.toLowerCase())) event.preventDefault()
   })
 
   // Files

@@ -5,6 +5,8 @@ import { setTimeout as sleep } from 'node:timers/promises'
 export interface Display {
   /** The value for `DISPLAY`. */
   name: string
+  /** The window manager acts only now and then, like that of a busy computer, until the result is called. */
+  slowDown(): () => void
   close(): void
 }
 
@@ -20,6 +22,19 @@ export async function startDisplay(): Promise<Display> {
   await sleep(300) // it tells nobody that it is ready
   return {
     name,
+    slowDown() {
+      const wake = () => manager.kill('SIGCONT')
+      const hold = () => manager.kill('SIGSTOP')
+      hold()
+      const turns = setInterval(() => {
+        wake()
+        setTimeout(hold, 15)
+      }, 315)
+      return () => {
+        clearInterval(turns)
+        setTimeout(wake, 50)
+      }
+    },
     close() {
       manager.kill()
       server.kill()

@@ -7,8 +7,18 @@ import type { Rect } from '../types.ts'
 export type PlacementEvents = { moved: []; resized: []; 'full-screen': [on: boolean] }
 
 const settling = 300
-/** A desktop may also refuse. Its time begins when it has heard of the wish, and is up after some looks more. */
-const patience = { ms: 2000, looks: 5 }
+/** How long a busy desktop may take to change the state of a window, ms. It may also refuse. */
+const reactionLimit = 3000
+/** How often it is asked for the same. */
+const attempts = 4
+/** In steps: a minimised window that was maximised before has to be restored twice. One more is spare. */
+const longestWay = 3
+
+interface Goal {
+  wish: WindowBounds & { windowState: WindowState }
+  /** How often it has been asked for. */
+  asked: number
+}
 
 /** Where a window is and in which state. Wishes count at once; what the desktop made of them is learnt soon after. */
 export class Placement {
@@ -22,7 +32,7 @@ export class Placement {
   #window = Promise.withResolvers<{ session: Session; windowId: number }>()
   #steps: Promise<void> = Promise.resolve()
   /** What the window is on its way to. What it passes through meanwhile is of no interest. */
-  #goal: { wish: WindowBounds; until: number; looks: number } | null = null
+  #goal: Goal | null = null
   #soon: NodeJS.Timeout | undefined
 
   constructor(bounds: Rect, minimum: { width: number; height: number }, emit: Events<PlacementEvents>['emit']) {
@@ -40,10 +50,10 @@ export class Placement {
   async attach(session: Session): Promise<void> {
     const { windowId, bounds } = await session.send('Browser.getWindowForTarget', {})
     if (bounds.windowState === 'normal') {
-      const { x: left, y: top, width, height } = this.normalBounds
-      session.tell('Browser.setWindowBounds', { windowId, bounds: { left, top, width, height } })
-      const windowState = this.state
-      if (windowState !== 'normal') session.tell('Browser.setWindowBounds', { windowId, bounds: { windowState } })
+      const place = toWindowBounds(this.normalBounds)
+      session.tell('Browser.setWindowBounds', { windowId, bounds: place })
+      await enterState(session, windowId, this.state).catch(() => {}) // then it is asked again
+      this.#goal ??= { wish: { windowState: this.state, ...(this.state === 'normal' && place) }, asked: 1 }
     }
     this.#window.resolve({ session, windowId })
     this.lookSoon()
@@ -57,13 +67,9 @@ export class Placement {
   }
 
   moveTo(place: Partial<Rect>): void {
-    const { x, y, width, height } = { ...this.normalBounds, ...place }
-    this.#change({
-      left: x,
-      top: y,
-      width: Math.max(width, this.#minimum.width),
-      height: Math.max(height, this.#minimum.height),
-    })
+    const { width, height, ...corner } = { ...this.normalBounds, ...place }
+    const { width: minWidth, height: minHeight } = this.#minimum
+    this.#change(toWindowBounds({ ...corner, width: Math.max(width, minWidth), height: Math.max(height, minHeight) }))
   }
 
   enter(state: WindowState): void {
@@ -82,7 +88,8 @@ export class Placement {
   /** Something may have changed: learns it now, and once more when the desktop has come to rest. */
   async look(): Promise<void> {
     this.lookSoon()
-    await this.#read()
+    const bounds = await this.#read()
+    if (bounds && !this.#goal) this.#learn(bounds)
   }
 
   lookSoon(): void {
@@ -90,36 +97,43 @@ export class Placement {
     this.#soon = setTimeout(() => this.#settle(), settling)
   }
 
-  /** A size fits only the normal state, and the other states follow one another only by way of it. */
   #change(wish: WindowBounds): void {
-    const wasSpecial = this.state !== 'normal'
     if (!this.#goal) this.#rest()
-    const goal = { wish: { windowState: 'normal', ...wish } as const, until: Number.POSITIVE_INFINITY, looks: 0 }
+    const goal: Goal = { wish: { windowState: 'normal', ...wish }, asked: 0 }
     this.#goal = goal
-    this.#learn({ windowState: 'normal', ...wish })
+    this.#learn(goal.wish.windowState === 'normal' ? { ...toWindowBounds(this.normalBounds), ...goal.wish } : goal.wish)
     this.#rest()
+    this.#pursue(goal)
+  }
+
+  #pursue(goal: Goal): void {
+    goal.asked++
+    const { windowState, ...size } = goal.wish
     this.#step(async (session, windowId) => {
-      try {
-        if (wasSpecial) await becomeNormal(session, windowId)
-        await session.send('Browser.setWindowBounds', { windowId, bounds: wish })
-      } finally {
-        goal.until = Date.now() + patience.ms
-      }
+      await enterState(session, windowId, windowState)
+      if (size.width) await session.send('Browser.setWindowBounds', { windowId, bounds: size })
     })
-    this.lookSoon()
   }
 
   /** Changes happen one after the other, and wait for a window that isn't there yet. */
   #step(act: (session: Session, windowId: number) => Promise<void>): void {
     this.#steps = this.#steps.then(async () => {
       const { session, windowId } = await this.#window.promise
-      await act(session, windowId).catch(() => {}) // the window has gone
+      await act(session, windowId).catch(() => {}) // the window has gone, or the desktop refuses
+      this.lookSoon()
     })
   }
 
   async #settle(): Promise<void> {
-    await this.#read()
-    if (this.#goal) return
+    const steps = this.#steps
+    await steps
+    const bounds = await this.#read()
+    if (!bounds || this.#steps !== steps) return // whoever comes later looks again
+    const goal = this.#goal
+    // The desktop restores a window in its own time, and may overrule what came before that.
+    if (goal && goal.asked < attempts && !includes(bounds, goal.wish)) return this.#pursue(goal)
+    this.#goal = null
+    this.#learn(bounds)
     this.#rest()
     if (this.state !== 'normal') return
     const { width, height } = this.bounds
@@ -131,23 +145,10 @@ export class Placement {
     if (this.state === 'normal') this.#normalBounds = this.bounds
   }
 
-  async #read(): Promise<void> {
+  async #read(): Promise<WindowBounds | undefined> {
     const { session, windowId } = await this.#window.promise
-    const answer = await session.send('Browser.getWindowBounds', { windowId }).catch(() => null)
-    if (!answer) return
-    const goal = this.#goal
-    const isWaiting = goal && (Date.now() < goal.until || ++goal.looks < patience.looks)
-    if (isWaiting && !includes(answer.bounds, goal.wish)) {
-      // The desktop restores a window in its own time, and may overrule a size that came before that.
-      const { windowState, ...size } = goal.wish
-      if (answer.bounds.windowState === 'normal' && size.width) {
-        session.tell('Browser.setWindowBounds', { windowId, bounds: size })
-      }
-      this.lookSoon()
-      return
-    }
-    this.#goal = null
-    this.#learn(answer.bounds)
+    const answer = await session.send('Browser.getWindowBounds', { windowId }).catch(() => null) // the window has gone
+    return answer?.bounds
   }
 
   #learn({ left, top, width, height, windowState = this.state }: WindowBounds): void {
@@ -162,16 +163,30 @@ export class Placement {
   }
 }
 
+function toWindowBounds({ x: left, y: top, width, height }: Rect): WindowBounds {
+  return { left, top, width, height }
+}
+
 function includes(bounds: WindowBounds, wish: WindowBounds): boolean {
   return Object.entries(wish).every(([name, value]) => bounds[name as keyof WindowBounds] === value)
 }
 
-/** The browser refuses to go from one special state to another before the desktop has restored the window. */
-async function becomeNormal(session: Session, windowId: number): Promise<void> {
-  await session.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'normal' } })
-  for (let attempt = 0; attempt < 40; attempt++) {
-    const { bounds } = await session.send('Browser.getWindowBounds', { windowId })
-    if (bounds.windowState === 'normal') return
-    await sleep(25)
+/**
+ * The special states follow one another only by way of the normal one. The browser also takes a wish for fulfilled, or
+ * refuses it, while the desktop is still busy with the one before: so each step waits until that has happened.
+ */
+async function enterState(session: Session, windowId: number, wanted: WindowState): Promise<void> {
+  const read = async () => (await session.send('Browser.getWindowBounds', { windowId })).bounds.windowState
+  let state = await read()
+  for (let steps = 0; state !== wanted && steps < longestWay; steps++) {
+    const before = state
+    const next = before === 'normal' ? wanted : 'normal'
+    await session.send('Browser.setWindowBounds', { windowId, bounds: { windowState: next } })
+    const limit = Date.now() + reactionLimit
+    while (state === before) {
+      if (Date.now() > limit) return
+      await sleep(25)
+      state = await read()
+    }
   }
 }

@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { join } from 'node:path'
-import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { type Display, type LaunchedApp, launchApp, startDisplay } from '../testing.ts'
 import type { ShellWindow } from '../types.ts'
 
@@ -43,7 +43,7 @@ test('a further window stands in its place from the first moment', async () => {
   expect(window.page.canGoBack()).toBe(false)
 })
 
-test('a window keeps its place through every state', async () => {
+test.each(['quick', 'busy'])('a window keeps its place through every state on a %s desktop', async (desktop) => {
   const window = open({ x: 100, y: 80 })
   const place = { x: 100, y: 80, width: 640, height: 480 }
   const size = () => window.page.run('[innerWidth, innerHeight]')
@@ -61,6 +61,7 @@ test('a window keeps its place through every state', async () => {
     )
 
   await becomes({ place: { ...place, width: 700, height: 500 } })
+  if (desktop === 'busy') onTestFinished(display.slowDown())
   window.setContentSize(640, 480)
   await becomes({ place })
   window.maximize()

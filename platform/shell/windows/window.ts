@@ -41,6 +41,12 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
     const world = worlds.create(this)
     world.on('window', (report) => this.#hear(report as WindowReport))
     this.page = new Page(id, ipc, world, options)
+    // The browser forgets that it should close a page when another document takes the place of the old one just then.
+    for (const event of ['navigated', 'load-failed'] as const) {
+      this.page.on(event, () => {
+        if (this.#isClosing) this.close()
+      })
+    }
   }
 
   /** The browser's name for the main frame of the page. */
@@ -161,7 +167,9 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
   /** Resolves when the empty page is there: a page that goes elsewhere before that takes no commands. */
   async #release(session: Session): Promise<void> {
     session.tell('Runtime.runIfWaitingForDebugger')
-    await evaluate(session, `document.title = ${JSON.stringify(this.title)}`)
+    const [title, background] = [this.title, this.#background].map((text) => JSON.stringify(text))
+    // The browser shows this page's own colour until the next one is painted.
+    await evaluate(session, `document.title = ${title}; document.documentElement.style.background = ${background}`)
   }
 
   #paintBackground(session: Session): void {
