@@ -104,10 +104,10 @@ test('it is there again after a reload, and a turn that ran meanwhile is kept wh
   await say('Go on')
   await page.waitFor(thread, 'Half,')
   await reload()
-  await page.waitFor(thread, 'From the phone')
   await page.waitFor(thread, 'Half,')
   goOn.resolve()
   await page.waitFor(thread, 'Half, whole.')
+  await page.waitFor(thread, 'From the phone') // after a while, when the cloud is slow
   expect((await page.text(thread)).match(/Begin|Hello|phone|Half/g)).toEqual(['Begin', 'Hello', 'phone', 'Half'])
   await expect.poll(kept).toEqual(['Begin', 'Hello.', 'Go on', 'Half, whole.'])
 })

@@ -15,8 +15,6 @@ export interface HarnessFolders {
   readonly searchDb: string
   /** The engine's own files of long results. */
   readonly engineOutput: string
-  /** Where commands print to, in a folder for each session. */
-  readonly engineShells: string
   readonly ofSession: (sessionId: string) => SessionFolders
   /** Working folders for subagents that write side by side. */
   readonly worktreesOf: (sessionId: string) => string
@@ -28,6 +26,8 @@ export interface SessionFolders {
   readonly toolOutputs: string
   /** What background shells print. */
   readonly terminals: string
+  /** All folders with what its commands and tools have said, also the engine's own. */
+  readonly printed: readonly string[]
   /** What connected MCP servers offer. */
   readonly mcps: string
   readonly store: StoreFolders
@@ -62,20 +62,23 @@ export function harnessFolders(given: FolderChoices = {}, env: NodeJS.ProcessEnv
     const own = path.join(storesRoot, 'personal', safePathSegment(given.whoIsHere?.() ?? '', 'default'))
     return { ...storeFolders(own), ...(own !== commonStore && { beginsAs: commonStore }) }
   }
+  const engineOutput = path.join(engineDataFolder(env), 'tool-output')
   return {
     sessionsRoot,
     projectsRoot: resolveProjectsRoot(given.projects, env),
     storesRoot,
     searchDb: resolveSearchDbPath(given.searchDb, env),
-    engineOutput: path.join(engineDataFolder(env), 'tool-output'),
-    engineShells: path.join(engineDataFolder(env), 'shell'),
+    engineOutput,
     ofSession(sessionId) {
       const name = safePathSegment(sessionId, 'session')
       const root = path.join(sessionsRoot, name)
+      const [toolOutputs, terminals] = [path.join(root, 'tool-outputs'), path.join(root, 'terminals')]
+      const engineShells = path.join(engineDataFolder(env), 'shell')
       return {
         root,
-        toolOutputs: path.join(root, 'tool-outputs'),
-        terminals: path.join(root, 'terminals'),
+        toolOutputs,
+        terminals,
+        printed: [toolOutputs, terminals, path.join(engineOutput, sessionId), path.join(engineShells, sessionId)],
         mcps: path.join(root, 'mcps'),
         store: storeFolders(path.join(storesRoot, 'sessions', name)),
         personalStore: personalStore(),

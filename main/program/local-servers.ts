@@ -114,14 +114,14 @@ const tavikModel = { providerID: 'agent-tavik', id: 'agent-tavik' }
 
 /** How the next turn begins, for servers that read ahead. It has to be what that turn sends, to the last letter. */
 export async function promptAhead(
-  { engine, harness, prefs }: Pick<DesktopRuntime, 'engine' | 'harness' | 'prefs'>,
+  { engine, harness, localServers, prefs }: Pick<DesktopRuntime, 'engine' | 'harness' | 'localServers' | 'prefs'>,
   turn: PrefixRequest,
 ): Promise<PromptOpening | undefined> {
   const isTavik = turn.model.providerID === tavikModel.providerID
   const reasoningEffort = isTavik ? thinkingBudgetForAttempt(0).reasoningEffort : prefs.localModelReasoningEffort
   await engine.start() // it knows the tools
   const prefix = await harness.promptPrefix(turn)
-  return prefix && { ...prefix, reasoningEffort }
+  return prefix && { ...prefix, reasoningEffort, model: localServers.qwen4.wantedModel }
 }
 
 function manageZuzurav(

@@ -39,7 +39,10 @@ export interface ModelSources {
   /** Null when nobody is signed in, or when the cloud isn't wanted. */
   readonly getCloudAuthHeader: () => Promise<string | null>
   /** Whose features hear how the models of this computer work. */
-  readonly current: () => Pick<DesktopRuntime, 'engine' | 'features' | 'harness' | 'localModels' | 'prefs'>
+  readonly current: () => Pick<
+    DesktopRuntime,
+    'engine' | 'features' | 'harness' | 'localModels' | 'localServers' | 'prefs'
+  >
 }
 
 export interface ModelOptions {
@@ -64,6 +67,7 @@ export function modelOptions(sources: ModelSources): ModelOptions {
     mayStartQwen4: () => store.getPrefs().localModelPrewarm || qwen4.getServerSnapshot().state === 'ready',
     hasAgentModel: () => hasAgentModel(current().localModels.buildSnapshot()),
     getQwen4StartupStatus: () => qwen4.getStartupStatus(),
+    getQwen4WantedModel: () => qwen4.wantedModel,
     getQwen4ContextLimit: () => qwen4.getEffectiveContextTokens(),
     getErgoContextLimit: () => providers.ergo.current.maxCtx ?? undefined,
     getQwen4PromptPrefix: (turn: PrefixRequest) => promptAhead(current(), turn),

@@ -268,6 +268,8 @@ export interface ToolRegistry {
   readonly get: (id: string) => RegisteredTool | undefined
   /** Gives the arguments of a built-in tool their one name, in a new record; of any other tool unchanged. */
   readonly foldArguments: (name: string, input: Readonly<Record<string, unknown>>) => Record<string, unknown>
+  /** Gives the name of the built-in tool that a model means by `Read` or `Bash`; any other name unchanged. */
+  readonly foldToolName: (name: string) => string
   /** Moves a result text that is too long to a file. Never fails: without a file the text is still cut. */
   readonly bound: (
     call: Pick<ToolContext, 'id' | 'sessionID'>,

@@ -42,6 +42,7 @@ export {
 } from './parse-markdown.ts'
 export { type Attached, Port, type PortType, port } from './port.tsx'
 export { type Query, type QueryOptions, type QueryState, type QueryTag, query, queryTag, watch } from './query.ts'
+export { focusWhenEnabled } from './return-focus.ts'
 export { address, navigate, type RouteOf, routes, type Site } from './router.ts'
 export { type Share, share, type Tell, tell } from './share.ts'
 export {

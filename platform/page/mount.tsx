@@ -5,6 +5,7 @@ import type { Place, Program } from './instance.ts'
 import { drawTree, post } from './loop.ts'
 import type { AnyMessage, Shape } from './message.ts'
 import { openPage } from './page.ts'
+import { returnFocus } from './return-focus.ts'
 
 export interface Mounted<S extends Shape> {
   /** Sends a message from code outside the page's components. */
@@ -22,7 +23,9 @@ export function mount<S extends Shape>(
 ): Mounted<S> {
   const { page, close } = openPage(services)
   const program: Program = { page, kept: new Map(), root: null }
+  const stopReturning = returnFocus(element)
   const unmount = () => {
+    stopReturning()
     drawTree(() => render(null, element))
     return close()
   }

@@ -201,6 +201,8 @@ test('files are read beside each other, and a prompt waits for all of them', () 
 
   const blind = tell(written(''), [files('a.png')], { attachDisabledReason: 'Text only.' })
   expect(blind).toMatchObject({ model: { attachmentError: 'Text only.', imagesInWork: [] }, events: [] })
+  const besides = tell(blind.model, [documents], { attachDisabledReason: 'Text only.' })
+  expect(besides.model.attachmentError).toBe('Text only. Empty.')
 })
 
 test('a prompt waits for the page that is being read, and no other prompt gets it', () => {

@@ -66,6 +66,13 @@ const readers: { readonly [K in Kind]?: (told: JsonRecord) => EventOf<K> | null 
     selectedModel: trimmedTextOf,
     conversationId,
   }),
+  prompted: recordReader<EventOf<'prompted'>>({
+    kind: () => 'prompted',
+    text: text(),
+    model: text(),
+    turnId: text(),
+    conversationId,
+  }),
   error({ message, conversationId: id }) {
     const reason = trimmedTextOf(message)
     return reason ? { kind: 'error', message: reason, conversationId: conversationId(id) } : null
@@ -98,7 +105,13 @@ const readers: { readonly [K in Kind]?: (told: JsonRecord) => EventOf<K> | null 
     conversationId,
   }),
   command: (told) => ({ ...readCommand(told), timed_out: hasTimedOut(told) }),
-  view: recordReader<EventOf<'view'>>({ kind: () => 'view', path: text(), found: flag(), conversationId }),
+  view: recordReader<EventOf<'view'>>({
+    kind: () => 'view',
+    path: text(),
+    found: flag(),
+    output: textOf,
+    conversationId,
+  }),
   reverted: recordReader<EventOf<'reverted'>>({
     kind: () => 'reverted',
     files: flag(),

@@ -22,3 +22,31 @@ test('a person hears what the cloud has refused of what they did without a netwo
   await vi.waitFor(() => expect(heard).toHaveBeenCalled(), 5000)
   expect(heard).toHaveBeenCalledWith({ _tag: 'CloudRefused', notice: 'Paint the shed: No credits.' })
 })
+
+test('what other devices say is heard while the cloud doesn’t take what was said here', async () => {
+  const told: Record<string, unknown> = {
+    'snapshots:getSessionSnapshot': {
+      conversation: { externalId: 'c', lastEventSeq: 1 },
+      events: [{ sequence: 1, turnId: 'p', kind: 'user_message', text: 'From the phone', createdMs: 1 }],
+    },
+  }
+  const token = { token: 't', accountId: 'ben', expiresAtMs: Date.now() + 3_600_000, convexUrl: 'http://127.0.0.1:1' }
+  vi.spyOn(globalThis, 'fetch').mockImplementation(async (url, init) => {
+    if (String(url).endsWith('/sync-token')) return Response.json(token)
+    const { path } = JSON.parse(String(init?.body ?? '{}'))
+    return path in told ? Response.json({ status: 'success', value: told[path] }) : new Response('', { status: 503 })
+  })
+  const [access, cache] = [new ConvexAccess(), new LocalCache()]
+  const sync = new AppConvexSyncService(access, cache)
+  const live = new AccountLive(access, sync, new OfflineOutbox(cache))
+  const heard = vi.fn()
+  onTestFinished(live.follow('ben', heard))
+  void sync.saveUserMessage({ conversationId: 'c', turnId: 't', cwd: '/work', text: 'From here' })
+  live.watchConversation('c')
+  live.refresh({ force: true })
+  const messages = [{ text: 'From the phone' }, { text: 'From here' }]
+  await vi.waitFor(
+    () => expect(heard.mock.calls).toMatchObject([[{ snapshot: { conversationId: 'c', messages } }]]),
+    5000,
+  )
+})

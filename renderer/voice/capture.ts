@@ -34,8 +34,13 @@ export async function openMicrophone(options: MicrophoneOptions): Promise<Browse
   })
   let context: AudioContext | undefined
   let capture: Capture
-  const close = async () => {
+  const letGo = () => {
     for (const track of stream.getTracks()) track.stop()
+  }
+  // Also while the browser lets no sound begin, however long that takes.
+  signal.addEventListener('abort', letGo, { once: true })
+  const close = async () => {
+    letGo()
     if (context && context.state !== 'closed') await context.close()
   }
   try {

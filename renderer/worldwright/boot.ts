@@ -3,6 +3,7 @@ import { WorldwrightClientController } from './client/controller.ts'
 import { openFilePickers } from './file-pickers.ts'
 import { startFrames } from './frame-loop.ts'
 import { mountWorldwrightHud } from './hud/hud.tsx'
+import { howToMove } from './hud/screen.tsx'
 import { WorldwrightInputController } from './input/input-controller.ts'
 import { followTouchStick } from './input/touch-stick.ts'
 import { loadContentPack } from './load-content-pack.ts'
@@ -35,4 +36,6 @@ export async function bootWorldwrightPage(): Promise<void> {
   followTouchStick(input)
   mountWorldwrightHud(hudRoot, { game, input, ...openFilePickers(game) })
   startFrames({ game, input, renderer })
+  // Nothing in the picture tells it. What has gone wrong meanwhile is more important.
+  if (!game.state.toast) game.notify(howToMove)
 }

@@ -97,6 +97,8 @@ export type AgentWorkerEvent =
       focusConversation: boolean
     }
   | ({ kind: 'programmatic_ui_sync'; selectedModel?: string } & OfConversation)
+  /** A person has said something in one of the windows, which knows it by `turnId`. The others show it, too. */
+  | ({ kind: 'prompted'; text: string; model: string; turnId: string } & OfConversation)
   /** A prompt was refused. */
   | ({ kind: 'error'; message: string } & OfConversation)
   /** The agent began by itself. */
@@ -113,7 +115,8 @@ export type AgentWorkerEvent =
   /** The last lines that a command has printed so far. They take the place of those told before. */
   | ({ kind: 'command_output'; command: string; ticket: number; output: string } & OfConversation)
   | ({ kind: 'command'; command: string; exit: number; timed_out: boolean; output: string } & OfConversation)
-  | ({ kind: 'view'; path: string; found: boolean } & OfConversation)
+  /** `output` says why it couldn't be read. */
+  | ({ kind: 'view'; path: string; found: boolean; output?: string } & OfConversation)
   | ({ kind: 'question_asked' } & QuestionRequest)
   | ({
       kind: 'ended'
@@ -170,6 +173,8 @@ export type IdeEvent =
   | { kind: 'diagnostics'; diagnostics: unknown }
   /** Whenever one has changed. */
   | { kind: 'chat_states'; chatStates: ChatStates }
+  /** What a person has changed of a conversation's entry in the list, or the name of a new one. */
+  | { kind: 'conversation_changed'; id: string; title?: string; pinned?: boolean; archived?: boolean }
   | { kind: 'usage'; usage: SessionUsage }
   | { kind: 'permission_asked'; request: PendingPermission }
   | { kind: 'permission_replied'; id: string; reply: PermissionReply }

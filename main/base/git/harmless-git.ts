@@ -54,7 +54,8 @@ export const looksAtFiles = (args: readonly string[]): boolean => lookers.includ
 export function harmlessGit(args: readonly string[], ownFilters: readonly string[] = []): string[] {
   const place = commandPlace(args)
   const command = args[place] ?? ''
-  const settings = ['-c', 'core.fsmonitor=false']
+  // Names with umlauts or Chinese signs are written as they are, not as numbers.
+  const settings = ['-c', 'core.fsmonitor=false', '-c', 'core.quotePath=false']
   if (!readers.includes(command)) return [...settings, ...args]
   const filters = ownFilters.flatMap((name) => ['-c', name.endsWith('.required') ? `${name}=false` : `${name}=`])
   const flags = [

@@ -17,7 +17,8 @@ test.each([
   expect(describeToolCall(name, input)).toEqual({ name, command, filePath })
 })
 
-test('a subagent is one however it is called', () => {
+test('a tool is the same however it is called', () => {
+  expect(describeToolCall('Bash', { command: 'ls' }).command).toBe('ls')
   const task = { agent: 'explore', description: 'Look around', prompt: 'What is here?' }
   const direct = describeToolCall('subagent', task)
   expect(direct.subagent).toEqual({ ...task, sessionId: '' })

@@ -1,4 +1,4 @@
-import type { ResultPart } from '#platform/engine/index.ts'
+import { foldToolName, type ResultPart } from '#platform/engine/index.ts'
 import type { ActivityItem } from '#shared/contracts/chat-session.ts'
 import { type JsonRecord, listOf, numberOf, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { notRun } from '#shared/text/not-run.ts'
@@ -27,7 +27,8 @@ const wordings: Record<string, { verb: string; about?: string; bare?: string }> 
   memory_remember: { verb: 'memory_remember', about: 'key' },
 }
 
-export function describeToolCall(name: string, input: JsonRecord): ToolCallDescription {
+export function describeToolCall(called: string, input: JsonRecord): ToolCallDescription {
+  const name = foldToolName(called)
   if (name === 'call_dynamic_tool') return describeGatewayCall(input)
   const field = (...keys: string[]) => keys.map((key) => trimmedTextOf(input[key])).find(Boolean) ?? ''
   const filePath = field('filePath', 'file_path', 'path', 'directory')
@@ -131,7 +132,13 @@ export function toolCallItem(
 ): ActivityItem {
   const item = { id, running: !end, ...time }
   if (name === 'read' && !end?.isRefused)
-    return { ...item, kind: 'view', path: filePath || 'file', found: end?.ok ?? true }
+    return {
+      ...item,
+      kind: 'view',
+      path: filePath || 'file',
+      found: end?.ok ?? true,
+      ...(end?.ok === false && { output: end.output }),
+    }
   const output = end?.output ?? ''
   if (subagent) {
     const { agent, description } = subagent

@@ -55,7 +55,7 @@ export function endTurnCall(
   const conversation = ofConversation(ctx, session.id)
   if (call.subagent) tellOfSubagent(ctx, session, call, end)
   else if (name === 'read' && !isRefused)
-    ctx.emit({ kind: 'view', path: filePath || 'file', found: ok, ...conversation })
+    ctx.emit({ kind: 'view', path: filePath || 'file', found: ok, ...(!ok && { output }), ...conversation })
   else if (name === 'ack_notification' && isAcknowledged(output)) turn.acknowledged = true
   else {
     // Nobody has heard of it yet.

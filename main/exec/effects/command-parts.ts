@@ -11,15 +11,17 @@ export interface CommandPart {
   readonly source?: CommandPart
   /** The brackets around it, outermost first: where it goes by `cd` holds only within them. */
   readonly scope: readonly number[]
+  /** The conditions on which it runs, outermost first: what it sets is sure only within them. */
+  readonly branch: readonly number[]
 }
 
 const [opening, closing] = ['\uE000', '\uE001']
 /**
- * Stands for what the shell fills in: a variable by its name, perhaps without an ending (`name%.js`), and the output of
- * commands as `first:end` in the list of all.
+ * Stands for what the shell fills in: a variable by its name, perhaps without an ending (`name%.js`) or with what stands
+ * for it when it is empty (`name-build`), and the output of commands as `first:end` in the list of all.
  */
 export const filling = (name: string): string => opening + name + closing
-export const fillings = new RegExp(`${opening}([\\w:]*(?:%\\.\\w+)?)${closing}`, 'g')
+export const fillings = new RegExp(`${opening}([\\w:]*(?:%\\.\\w+|-[\\w./-]*)?)${closing}`, 'g')
 /** Can't be told from the line. */
 export const unknown: string = filling('')
 /** The same, but as the name of a file it belongs to where the command runs. */
@@ -27,6 +29,9 @@ export const found: string = `${opening}.${closing}`
 /** Stands for `<(…)`, as the shell itself names it. */
 export const innerCommands = '/dev/fd/63'
 export const isFilledIn = (word: string): boolean => word.includes(opening)
+/** Whether the value of a variable is in the word, or a part of it. */
+export const holdsVariable = (word: string, name: string): boolean =>
+  [...word.matchAll(fillings)].some(([, filled = '']) => filled.split(/[%-]/)[0] === name)
 
 /** Words of the shell that stand before a command; `-p` belongs to `time`. */
 export const leadingWords = ['if', 'then', 'elif', 'else', 'while', 'until', 'do', '!', '{', 'time', '-p', 'coproc']
@@ -56,6 +61,7 @@ interface OpenCommand {
   input?: string
   source?: CommandPart
   scope: readonly number[]
+  branch: readonly number[]
 }
 
 interface PendingText {
@@ -74,12 +80,17 @@ class LineReader {
   #pending: PendingText[] = []
   /** Open `case … esac`, whose patterns end with a bracket. */
   #cases = 0
+  /** Where the open blocks of `then`, `do` and the like have begun. */
+  #blocks: readonly number[]
+  /** Where the first `&&` or `||` before the present command stands. */
+  #chain: readonly number[] = []
 
-  constructor(text: string, parts: CommandPart[], scope: readonly number[]) {
+  constructor(text: string, parts: CommandPart[], scope: readonly number[], branch: readonly number[] = []) {
     if (scope.length > deepest) throw new Unreadable()
     this.#text = text
     this.#parts = parts
     this.#scope = scope
+    this.#blocks = branch
     this.#command = this.#newCommand()
   }
 
@@ -109,34 +120,56 @@ class LineReader {
 
   /** What stands between words and commands. */
   #readSign(): void {
-    const [sign = ''] = /^(?:\|[|&]|.)/s.exec(this.#text.slice(this.#at, this.#at + 2)) ?? []
+    const [sign = ''] = /^(?:\|[|&]|&&|.)/s.exec(this.#text.slice(this.#at, this.#at + 2)) ?? []
     this.#at += sign.length
-    if (/^[\n;&|]/.test(sign)) this.#endCommand(sign === '|' || sign === '|&')
+    const isChained = sign === '&&' || sign === '||'
+    const goesOn = isChained || sign[0] === '|' || (sign === '\n' && this.#command.words.length === 0)
+    if (/^[\n;&|]/.test(sign)) {
+      this.#endCommand(sign === '|' || sign === '|&')
+      if (!goesOn) this.#chain = []
+      else if (isChained && this.#chain.length === 0) this.#chain = [this.#at]
+    }
     if (sign === '\n') this.#readPendingTexts()
     // Behind a pattern of `case`.
-    if (sign === ')') this.#command = this.#newCommand()
+    if (sign === ')') {
+      this.#command = this.#newCommand()
+      this.#changeBlock('else')
+    }
     if (sign === '#') this.#at += this.#text.slice(this.#at).search(/\n|$/)
   }
 
   #newCommand(source?: CommandPart): OpenCommand {
-    return { words: [], writes: [], reads: [], scope: this.#scope, ...(source && { source }) }
+    return { words: [], writes: [], reads: [], scope: this.#scope, branch: [], ...(source && { source }) }
   }
 
   #endCommand(isPipe = false): void {
     const command = this.#command
+    command.branch = this.#branch
     if (command.words.length + command.writes.length + command.reads.length > 0) this.#parts.push(command)
     if (this.#parts.length > mostParts) throw new Unreadable()
     const last = this.#parts.at(-1)
     this.#command = this.#newCommand(isPipe ? last : undefined)
   }
 
+  get #branch(): readonly number[] {
+    return [...this.#blocks, ...this.#chain]
+  }
+
   #addWord(word: string): void {
     const { words } = this.#command
     if (words.length === 0 && word === 'case') this.#cases++
     if (words.length === 0 && word === 'esac') this.#cases--
+    // `for a do`
+    if (word === 'do' && words.at(-2) === 'for') this.#endCommand()
+    if (this.#command.words.every((each) => leadingWords.includes(each))) this.#changeBlock(word)
     // The number of a stream before its redirection.
     if (/^\d+$/.test(word) && /[<>]/.test(this.#text[this.#at] ?? '')) return
-    words.push(word)
+    this.#command.words.push(word)
+  }
+
+  #changeBlock(word: string): void {
+    if (['elif', 'else', 'fi', 'done', 'esac'].includes(word)) this.#blocks = this.#blocks.slice(0, -1)
+    if (['then', 'elif', 'else', 'do', 'case'].includes(word)) this.#blocks = [...this.#blocks, this.#at]
   }
 
   #startsWith(text: string): boolean {
@@ -146,6 +179,12 @@ class LineReader {
   /** A group of commands, the head of a function, or a list that a variable gets. */
   #openBracket(): void {
     const { words } = this.#command
+    if (words.at(-1) === 'for' && this.#startsWith('((')) {
+      const [, counter = ''] = /^\(\(\s*(\w+)/.exec(this.#text.slice(this.#at, this.#at + 99)) ?? []
+      words.push(counter, 'in', this.#readSum())
+      this.#endCommand() // `do` may follow without a semicolon
+      return
+    }
     this.#at++
     if (words.every((word) => leadingWords.includes(word))) {
       this.#readInner(')')
@@ -162,8 +201,9 @@ class LineReader {
   }
 
   /** Commands with a scope of their own, from here to the closing bracket. */
-  #readInner(end: string, parts = this.#parts): void {
-    const inner = new LineReader(this.#text, parts, [...this.#scope, this.#at + 1])
+  #readInner(end: string, parts = this.#parts, source?: CommandPart): void {
+    const inner = new LineReader(this.#text, parts, [...this.#scope, this.#at + 1], this.#branch)
+    inner.#command = inner.#newCommand(source)
     inner.#at = this.#at
     inner.readCommands(end)
     this.#at = inner.#at
@@ -172,15 +212,14 @@ class LineReader {
   #readRedirection(): void {
     const [sign = ''] = /^(?:&>>?|<<<|<<-?|<>|<&|<|>>|>&|>\||>)/.exec(this.#text.slice(this.#at, this.#at + 3)) ?? []
     this.#at += sign.length
-    if ((sign === '<' || sign === '>') && this.#text[this.#at] === '(') {
-      this.#at++
-      this.#readInner(')')
-      this.#command.words.push(innerCommands)
+    const isFile = sign === '<' || sign === '>'
+    if (isFile && this.#text[this.#at] === '(') {
+      this.#command.words.push(this.#readInnerFile(sign, 1))
       return
     }
     while (/[ \t]/.test(this.#text[this.#at] ?? '')) this.#at++
     const start = this.#at
-    const word = this.#readWord()
+    const word = isFile && this.#startsWith(`${sign}(`) ? this.#readInnerFile(sign, 2) : this.#readWord()
     if (this.#at === start) throw new Unreadable()
     const command = this.#command
     if (sign === '<<' || sign === '<<-') {
@@ -192,6 +231,13 @@ class LineReader {
     else if (sign.startsWith('<')) command.reads.push(word)
     else command.writes.push(word)
     if (sign === '<>') command.writes.push(word)
+  }
+
+  /** Commands whose output or input is used as a file. The bracket before them ends after so many characters. */
+  #readInnerFile(sign: string, opened: number): string {
+    this.#at += opened
+    this.#readInner(')', this.#parts, sign === '>' ? this.#command : undefined)
+    return innerCommands
   }
 
   /** The lines after this one belong to commands that have asked for them. */
@@ -207,7 +253,8 @@ class LineReader {
         lines.push(plain)
       }
       command.input = lines.join('\n')
-      if (!isPlain) new LineReader(command.input, this.#parts, [...this.#scope, this.#at + 1]).#readFilledText('')
+      if (!isPlain)
+        new LineReader(command.input, this.#parts, [...this.#scope, this.#at + 1], this.#branch).#readFilledText('')
     }
   }
 
@@ -218,6 +265,7 @@ class LineReader {
       const char = this.#text[this.#at]!
       if (/[\s;&|<>()]/.test(char)) break
       this.#at++
+      if (char === '$' && this.#text[this.#at] === '"') continue // to be translated
       if (char === '\\') {
         const next = this.#text[this.#at++] ?? ''
         word += next === '\n' ? '' : next
@@ -262,15 +310,10 @@ class LineReader {
         inner += char === '\\' ? (this.#text[this.#at++] ?? '') : char
       }
       const first = this.#parts.length
-      new LineReader(inner, this.#parts, [...this.#scope, this.#at]).readCommands()
+      new LineReader(inner, this.#parts, [...this.#scope, this.#at], this.#branch).readCommands()
       return this.#outputSince(first)
     }
-    if (this.#startsWith('((')) {
-      this.#at += 2
-      const sum = this.#readUpTo('))')
-      new LineReader(sum, this.#parts, [...this.#scope, this.#at]).#readFilledText('')
-      return unknown
-    }
+    if (this.#startsWith('((')) return this.#readSum()
     if (this.#startsWith('(')) {
       this.#at++
       const first = this.#parts.length
@@ -280,6 +323,8 @@ class LineReader {
     if (this.#startsWith('{')) {
       this.#at++
       const inner = this.#readFilledText('}')
+      const [, name, instead] = /^([a-z_]\w*):-([\w./-]*)$/i.exec(inner) ?? []
+      if (name) return filling(`${name}-${instead}`)
       return /^\w+(?:%\.\w+)?$/.test(inner) ? filling(inner) : unknown
     }
     if (this.#startsWith("'")) {
@@ -291,6 +336,15 @@ class LineReader {
     this.#at += name.length
     if (!name) return '$'
     return /^\w+$/.test(name) ? filling(name) : unknown
+  }
+
+  /** A number, but the shell also fills in the output of commands. */
+  #readSum(): string {
+    this.#at += 2
+    const sum = this.#readUpTo('))')
+    if (/^[^(]*\)/.test(sum)) throw new Unreadable() // commands after all: `$((ls); ls)`
+    new LineReader(sum, this.#parts, [...this.#scope, this.#at], this.#branch).#readFilledText('')
+    return found
   }
 
   #outputSince(first: number): string {

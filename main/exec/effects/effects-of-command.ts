@@ -2,9 +2,9 @@ import path from 'node:path'
 import {
   type CommandPart,
   commandParts,
-  filling,
   fillings,
   found,
+  holdsVariable,
   innerCommands,
   isFilledIn,
   leadingWords,
@@ -30,18 +30,29 @@ const unclear: readonly JudgedEffect[] = [{ effect: 'unclear' }]
 
 /** What each command of a line does, also behind other programs, within brackets and within words. */
 export function effectsOfCommand(line: string, cwd: string, places: Places): readonly JudgedEffect[] {
-  const start = { folder: folderAt(cwd, places), variables: new Map(), isPlain: true }
+  const folder = folderAt(cwd, places)
+  const start = { folder, before: folderAt(undefined, places), variables: new Map(), isTold: true, isPlain: true }
   return new LineJudge(places, start, 0).judge(line)
 }
 
 /** What commands so far have changed for those that follow. */
 interface Surroundings {
   readonly folder: Folder
+  /** Where `cd -` leads. */
+  readonly before: Folder
   readonly variables: ReadonlyMap<string, string>
+  /** Nobody has set variables that the line doesn't name, as `. ./.env` and `export $(cat .env)` do. */
+  readonly isTold: boolean
   /** Nobody has changed the environment of programs. */
   readonly isPlain: boolean
 }
 
+/** What they begin runs again, with what the commands behind it have changed. */
+const repeating = ['for', 'select', 'while', 'until', 'function', '{']
+/** What reads a variable or plainly sets it. Where its name is left besides, something else may set it: `printf -v name`. */
+const plainUses = /\$\{?[a-z_]\w*(?!\w|:?=)|(?:^|[;&|(\n])[ \t]*[a-z_]\w*=/gi
+/** Of variables that the shell sets by itself. */
+const ownNames = /^(?:\d+|_|REPLY|OLDPWD|DIRSTACK|MAPFILE|OPTARG|BASH_\w+)?$/
 const closingWords = ['fi', 'done', 'esac', '}', ')']
 const declarations = ['export', 'local', 'declare', 'readonly', 'typeset']
 /** They work out the value of what they are given as a name, also of commands within: `test -v 'a[$(ls)]'`. */
@@ -60,28 +71,38 @@ class LineJudge {
   readonly #depth: number
   readonly #scopes = new Map<string, Surroundings>()
   readonly #judged = new Map<CommandPart, readonly JudgedEffect[]>()
+  /** Variables that were set on a condition, with that. */
+  readonly #doubtful = new Map<string, readonly number[]>()
   readonly #atExit: { readonly line: string; readonly scope: readonly number[] }[] = []
+  /** Without plain uses of variables, and with the lines around it. */
+  #rest: string
   #parts: readonly CommandPart[] = []
 
-  constructor(places: Places, start: Surroundings, depth: number) {
+  constructor(places: Places, start: Surroundings, depth: number, rest = '') {
     this.#places = places
     this.#start = start
     this.#depth = depth
+    this.#rest = rest
   }
 
   judge(line: string): readonly JudgedEffect[] {
     const parts = line.length > longestLine || this.#depth > deepest ? undefined : commandParts(line)
     if (!parts || countWords(parts) > mostWords) return unclear
+    this.#rest += line.replace(plainUses, ' ')
     this.#parts = parts
-    for (const part of parts) {
-      const command = part.words.join(' ').replace(fillings, '…').slice(0, longestShown)
-      this.#judged.set(
-        part,
-        this.#judgePart(part).map((judged) => ({ command, ...judged })),
-      )
+    for (const part of [...parts, ...this.#repeatedOf(parts)]) {
+      const command = part.words.join(' ').replace(fillings, '…').replaceAll(found, '…').slice(0, longestShown)
+      const effects = this.#judgePart(part).map((judged) => ({ command, ...judged }))
+      this.#judged.set(part, [...(this.#judged.get(part) ?? []), ...effects])
     }
     const atExit = this.#atExit.flatMap(({ line: last, scope }) => this.#judgeLine(last, this.#surroundings(scope)))
     return [...[...this.#judged.values()].flat(), ...atExit]
+  }
+
+  /** Not in lines far within others, since each time doubles the work. */
+  #repeatedOf(parts: readonly CommandPart[]): readonly CommandPart[] {
+    const first = parts.findIndex(({ words }) => words.some((word) => repeating.includes(word)))
+    return first < 0 || this.#depth > 1 ? [] : parts.slice(first)
   }
 
   #surroundings(scope: readonly number[]): Surroundings {
@@ -93,7 +114,27 @@ class LineJudge {
     this.#scopes.set(scope.join(), { ...this.#surroundings(scope), ...changed })
   }
 
+  /** What was set on a condition may be something else for a command that runs anyway. */
+  #leaveBranches(part: CommandPart): void {
+    for (const [name, branch] of this.#doubtful) {
+      if (branch.every((condition, depth) => part.branch[depth] === condition)) continue
+      this.#doubtful.delete(name)
+      this.#keep(part, { variables: new Map([...this.#surroundings(part.scope).variables, [name, unknown]]) })
+    }
+  }
+
+  /** Where the value from before lies in the project, too, it doesn't matter which of them holds. */
+  #noteBranch({ branch }: CommandPart, settings: readonly string[], around: Surroundings): void {
+    for (const name of settings.map(nameIn)) {
+      const before = this.#valueOf(name, around)
+      const isHarmless = before !== '' && around.folder.kindOf(before) === 'own'
+      if (branch.length > 0 && !isHarmless) this.#doubtful.set(name, branch)
+      else this.#doubtful.delete(name)
+    }
+  }
+
   #judgePart(part: CommandPart): readonly JudgedEffect[] {
+    this.#leaveBranches(part)
     const around = this.#surroundings(part.scope)
     const fillAll = (words: readonly string[]) => words.flatMap((word) => this.#fill(word, around))
     const [settings, command] = partSettings(fillAll(part.words))
@@ -107,6 +148,7 @@ class LineJudge {
     ]
     const given = withSettings(around, settings)
     if (command.length === 0) {
+      this.#noteBranch(part, settings, around)
       const isExported = settings.some((setting) => this.#places.variable(nameIn(setting)) !== '')
       this.#keep(part, { variables: given.variables, isPlain: isExported ? given.isPlain : around.isPlain })
       return redirected
@@ -157,16 +199,22 @@ class LineJudge {
       case 'popd': {
         const [place] = operandsOf(args.filter((arg) => arg !== '-'))
         const isBack = args.includes('-') || name === 'popd' || (name === 'pushd' && !place)
-        this.#keep(part, { folder: isBack ? this.#start.folder : this.#folderAt(place ?? this.#places.home, around) })
+        const folder = isBack ? around.before : this.#folderAt(place ?? this.#places.home, around)
+        this.#keep(part, { folder, before: around.folder })
         return []
       }
+      case '.':
+      case 'source':
+        this.#keep(part, { variables: new Map(), isTold: false })
+        return
     }
     if (!declarations.includes(name)) return
     const { isPlain, variables } = withSettings(
       given,
       args.filter((arg) => assignment.test(arg)),
     )
-    this.#keep(part, { variables, isPlain })
+    const isHidden = args.some((arg) => isFilledIn(arg) && !assignment.test(arg))
+    this.#keep(part, isHidden ? { variables: new Map(), isTold: false, isPlain: false } : { variables, isPlain })
     const isShown = args.length === 0 || args.includes('-p')
     return isShown ? this.#judgeWords(['printenv', ...operandsOf(args)], around) : []
   }
@@ -224,7 +272,7 @@ class LineJudge {
   ): readonly JudgedEffect[] {
     const [own, started] = partStarter(name, args)
     if (name === 'env') {
-      if (own.some((arg) => /^(?:-\w*S|--split)/.test(arg))) return unclear
+      if (own.some((arg) => /^(?:-\w*[SC]|--split|--chdir)/.test(arg))) return unclear
       if (started.length === 0) return this.#judgeWords(['printenv'], around)
     }
     if (name === 'command' && args.some((arg) => /^-[vV]$/.test(arg))) return looks
@@ -249,7 +297,7 @@ class LineJudge {
   }
 
   #inner(around: Surroundings): LineJudge {
-    return new LineJudge(this.#places, around, this.#depth + 1)
+    return new LineJudge(this.#places, around, this.#depth + 1, this.#rest)
   }
 
   #callOf(name: string, args: readonly string[], around: Surroundings): ProgramCall {
@@ -282,7 +330,7 @@ class LineJudge {
   #tellsSecret(program: string, part?: CommandPart): boolean {
     if (!part || (program !== 'echo' && program !== 'printf')) return false
     const secrets = this.#secretVariables(this.#surroundings(part.scope))
-    return secrets.some((name) => part.words.some((word) => word.includes(filling(name))))
+    return secrets.some((name) => part.words.some((word) => holdsVariable(word, name)))
   }
 
   /** Puts in what is known. A variable that stands alone can make several words. */
@@ -290,9 +338,11 @@ class LineJudge {
     const filled = word.replace(fillings, (_, name: string) => {
       const inner = this.#partsIn(name)
       if (inner) return this.#outputOf(inner)
-      const [variable = '', ending = ''] = name.split('%')
+      const [, variable = '', sign, more = ''] = /^(\w*)(?:([%-])(.*))?$/.exec(name) ?? []
       const value = this.#valueOf(variable, around)
-      return ending && value.endsWith(ending) ? value.slice(0, -ending.length) : value
+      // What the line sets may be set only in some cases.
+      if (sign === '-') return around.variables.has(variable) && value !== more ? unknown : value || more
+      return more && value.endsWith(more) ? value.slice(0, -more.length) : value
     })
     const isVariable = word !== filled && word.replace(fillings, '') === ''
     return isVariable ? filled.split(/\s+/).filter(Boolean) : [filled]
@@ -303,13 +353,16 @@ class LineJudge {
     return end === undefined ? undefined : this.#parts.slice(first, end)
   }
 
-  #valueOf(name: string, { folder, variables }: Surroundings): string {
+  #valueOf(name: string, { folder, isTold, variables }: Surroundings): string {
     if (name === 'HOME') return this.#places.home
     if (name === 'PWD') return folder.path ?? unknown
-    if (!name || /^\d/.test(name)) return unknown
+    if (ownNames.test(name)) return unknown
+    const value = variables.get(name)
+    if (value !== undefined) return value
     // Whoever hands on a key hands on what nobody should see.
     const isSecret = this.#places.secretVariables.includes(name)
-    return variables.get(name) ?? (isSecret ? unknown : this.#places.variable(name)) ?? unknown
+    if (isSecret || !isTold || this.#rest.includes(name)) return unknown
+    return this.#places.variable(name) ?? unknown
   }
 
   #outputOf(parts: readonly CommandPart[]): string {
@@ -322,10 +375,17 @@ class LineJudge {
   /** What it prints can hardly name a place outside. */
   #isHarmless(part: CommandPart | undefined): boolean {
     if (!part) return false
-    const { folder } = this.#surroundings(part.scope)
+    const around = this.#surroundings(part.scope)
+    const { folder } = around
     const isClean = this.#judged.get(part)?.every(({ effect }) => effect === 'looks' || effect === 'changes') ?? false
     const strays = part.words.slice(1).some((word) => /^[~/]|\.\./.test(word) && folder.kindOf(word) !== 'own')
-    return isClean && !strays && (!part.source || this.#isHarmless(part.source))
+    return isClean && !strays && !this.#namesParent(part, around) && (!part.source || this.#isHarmless(part.source))
+  }
+
+  /** `dirname $PWD` names a folder that the command itself doesn't touch. */
+  #namesParent({ words: [program, ...args] }: CommandPart, around: Surroundings): boolean {
+    const named = program === 'dirname' ? args.flatMap((arg) => this.#fill(arg, around)) : []
+    return named.some((file) => !isFilledIn(file) && around.folder.kindOf(path.posix.dirname(file)) !== 'own')
   }
 }
 
@@ -348,7 +408,8 @@ function withSettings(around: Surroundings, settings: readonly string[]): Surrou
   const variables = new Map(around.variables)
   for (const setting of settings) {
     const [, name = '', value = ''] = assignment.exec(setting) ?? []
-    variables.set(name, value.length > longestValue ? unknown : value)
+    const before = setting.startsWith(`${name}+`) ? (variables.get(name) ?? unknown) : ''
+    variables.set(name, before.length + value.length > longestValue ? unknown : before + value)
   }
   return { ...around, variables, isPlain: around.isPlain && settings.every(isHarmlessSetting) }
 }
@@ -362,7 +423,8 @@ const isHarmlessSetting = (setting: string): boolean =>
 /** It comes from other commands, not from the line or a file. */
 function isCodeHidden(args: readonly string[], part?: CommandPart): boolean {
   const [script = '-'] = operandsOf(args)
-  return script === innerCommands || (part?.source !== undefined && standardInput.includes(script))
+  const isFed = Boolean(part?.source || part?.reads.includes(innerCommands))
+  return script === innerCommands || (isFed && standardInput.includes(script))
 }
 
 /** It prints the name of a new file or folder for temporary things, unless an argument says where. */

@@ -110,6 +110,8 @@ const judges: Readonly<Record<string, Judge>> = {
   rmdir: deletingAll,
   unlink: deletingAll,
   shred: deletingAll,
+  rimraf: deletingAll,
+  'del-cli': deletingAll,
   ...forAll(['touch', 'mkdir', 'truncate', 'tee', 'mkfifo', 'mv', 'gzip', 'gunzip', 'bzip2', 'xz'], changingAll),
   ...forAll(['chmod', 'chown', 'chgrp', 'uniq', 'xxd'], changingOthers),
   ...forAll(['cp', 'ln', 'install', 'ditto'], changingLast),

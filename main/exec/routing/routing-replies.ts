@@ -30,13 +30,13 @@ export function execStatus(routing: SplitRoutingState, hosts: readonly Connected
     `Agent Tavik Execution World (**Tools**): ${toolsOf(routing)}`,
     ...(labels.length > 0 ? [`Connected hosts: ${labels.join(', ')}`] : []),
     'Switch with `/exec local` or `/exec <host> [path]`.',
-  ].join('\n')
+  ].join('\n\n')
 }
 
 export function inferList(routing: SplitRoutingState, hosts: readonly ConnectedHostSummary[]): string {
   const { inferenceTarget } = routing
   if (hosts.length === 0) {
-    return `No connected Tailscale inference hosts detected.\nActive Brain: **${inferenceTarget}** · Active Tools: ${toolsOf(routing)} · **$0.00**`
+    return `No connected Tailscale inference hosts detected.\n\nActive Brain: **${inferenceTarget}** · Active Tools: ${toolsOf(routing)} · **$0.00**`
   }
   return [
     'Connected Tailscale inference hosts:',

@@ -45,6 +45,11 @@ test('lists and finds the files that people work on', async () => {
   expect(await found({ query: ' A.t ' })).toEqual(['a.ts', 'src/Deep/a.TS'])
   expect(await found({ limit: 0 })).toHaveLength(1)
   expect(await found({ limit: 'x' })).toHaveLength(3)
+  for (let n = 0; n < 2000; n++) write(`.cargo/${n}.ts`, '') // as in many a home folder
+  expect(await found({ query: 'deep', limit: 5 })).toEqual(['src/Deep/a.TS'])
+  expect(await found({ query: 'cargo/1999' })).toEqual(['.cargo/1999.ts'])
+  write('main/java/org/example/shop/order/internal/U\u0308bersicht.md')
+  expect(await found({ query: '\u00fcbers' })).toHaveLength(1)
 })
 
 test('saves a file, which stays what it was otherwise', async () => {

@@ -1,5 +1,5 @@
 import type { Dirent } from 'node:fs'
-import { opendir, readdir, stat } from 'node:fs/promises'
+import { readdir, stat } from 'node:fs/promises'
 import path from 'node:path'
 import type { DirectoryEntry } from '#shared/ipc/calls/files.ts'
 import { messageOf } from '#shared/text/message-of.ts'
@@ -18,8 +18,8 @@ const skippedFolders = [
   ...['.parcel-cache', 'coverage', '__pycache__'],
 ]
 const listedEntries = 400
-const searchedEntries = 2000
-const searchedLevels = 6
+/** More than most projects have. */
+const searchedEntries = 20_000
 
 /** Folders first, each group in the order of its names. */
 export async function listWorkspaceDir(folder: string, relDir: string): Promise<DirectoryListing> {
@@ -52,25 +52,39 @@ async function describe(entry: Dirent, relDir: string): Promise<DirectoryEntry> 
   return { name, relPath: path.posix.join(relDir, name), isDir, size: stats?.size ?? 0 }
 }
 
-/** Files whose path contains the query, in any case. Looks only at the beginning of a large folder. */
+/**
+ * Files whose path contains the query, in any case. Looks only at the beginning of a large folder: at what lies near before
+ * what lies deep, and at what is hidden last.
+ */
 export async function searchWorkspaceFiles(folder: string, query: string, limit: number): Promise<readonly string[]> {
   const root = await resolveWorkspacePath(folder, '')
-  const wanted = query.trim().toLowerCase()
-  const files: string[] = []
+  if (!root) return []
+  const wanted = comparable(query.trim())
+  const [shown, hidden] = [searchPlace(), searchPlace()]
+  shown.folders.push('')
   let visited = 0
+  const isEnough = () => visited >= searchedEntries || shown.files.length >= limit
 
-  async function walk(relDir: string, level: number): Promise<void> {
-    if (!root || level > searchedLevels) return
-    for await (const entry of await opendir(path.join(root.absPath, relDir))) {
-      if (visited >= searchedEntries || files.length >= limit) return
+  async function look(relDir: string): Promise<void> {
+    for (const entry of await readdir(path.join(root!.absPath, relDir), { withFileTypes: true })) {
+      if (isEnough()) return
       visited += 1
       if (isSkipped(entry)) continue
       const relPath = path.posix.join(relDir, entry.name)
-      if (entry.isDirectory())
-        await walk(relPath, level + 1).catch(() => {}) // one that may not be read
-      else if (relPath.toLowerCase().includes(wanted)) files.push(relPath)
+      const { files, folders } = isHidden(relPath) ? hidden : shown
+      if (entry.isDirectory()) folders.push(relPath)
+      else if (comparable(relPath).includes(wanted)) files.push(relPath)
     }
   }
-  await walk('', 0).catch(() => {})
-  return files
+  while (!isEnough()) {
+    const next = shown.folders.shift() ?? hidden.folders.shift()
+    if (next === undefined) break
+    await look(next).catch(() => {}) // one that may not be read
+  }
+  return [...shown.files, ...hidden.files].slice(0, limit)
 }
+
+/** Macs write an "ü" in names as two characters, keyboards as one. */
+const comparable = (text: string) => text.normalize().toLowerCase()
+const searchPlace = () => ({ files: [] as string[], folders: [] as string[] })
+const isHidden = (relPath: string) => /(?:^|\/)\./.test(relPath)

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { writeFile } from 'node:fs/promises'
+import { mkdir, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { Effect } from 'effect'
 import { expect, test } from 'vitest'
@@ -51,6 +51,24 @@ test('who fails at the same thing again and again is told to think', async () =>
   const [first, second] = await results()
   expect(first).not.toContain('[ToolPulse')
   expect(second).toContain('[ToolPulse: Failure Inertia — identical error repeated')
+})
+
+test('after a patch the model hears who else uses what it has changed', async () => {
+  const patchText = `*** Begin Patch
+*** Update File: src/a.ts
+-export const parseHeader = 1
++export const parseHeaders = 1
+*** Add File: src/c.ts
++export const c = 1
+*** End Patch`
+  const { ask, folder, results } = await startTestHarness({ answers: [[call('patch', { patchText })], ['Done.']] })
+  await mkdir(path.join(folder, 'src'))
+  await writeFile(path.join(folder, 'src/a.ts'), 'export const parseHeader = 1\n')
+  await writeFile(path.join(folder, 'src/b.ts'), 'parseHeader // File\n')
+  await ask('Rename it.')
+  const [result = ''] = await results()
+  expect(result.match(/untouched file\(s\): .*?\./g)).toEqual(['untouched file(s): src/b.'])
+  expect(result).toContain('src/b.ts (parseHeader)')
 })
 
 test('a write that was cut off in the middle is to come in pieces', async () => {

@@ -8,6 +8,7 @@ import { recordTrackedFile } from '../core/tracked-files.ts'
 import type { CallFacts } from './call-facts.ts'
 import { type EndedCall, outcomeOf } from './call-outcome.ts'
 import { type CallScene, callScene, helping, placeOf } from './call-scene.ts'
+import { knowWritten } from './file-guards.ts'
 import { changedFiles, noteCommand, scrubPlantedFiles } from './note-command.ts'
 import { noteEdit } from './note-edit.ts'
 import { type Comparison, compareCall } from './repeat-guards.ts'
@@ -22,6 +23,7 @@ const pdfLimits = { maxPages: 12, maxChars: 6000, timeoutMs: 6000 }
 /** Notes what a call has done, for the guards of later ones, and puts below its result what the model should know. */
 export const afterCall = Effect.fnUntraced(function* (harness: HarnessPluginContext, event: EndedCall) {
   const facts = harness.calls.take(event.id)
+  if (event.result) yield* Effect.promise(() => knowWritten(harness.sessionState(event.sessionID), event))
   for (const release of facts.locks) release()
   yield* startSubagent(harness, event, facts)
   // Nobody can stop a hook. A call that was stopped isn't even looked at.

@@ -41,8 +41,11 @@ test('other files that use a renamed function are named', async () => {
     'src/b.test.ts': calls,
     'dist/b.ts': calls,
   })
-  const texts = { old: 'parseHeader', new: 'parseHeaders' }
-  const scan = (named: string) => scanConsumerImpact(folder, named, texts, new Set([path.join(folder, 'src/c.ts')]))
+  const renamed = { old: 'parseHeader', new: 'parseHeaders' }
+  const scan = (named: string, texts = renamed) =>
+    scanConsumerImpact(folder, named, texts, new Set([path.join(folder, 'src/c.ts')]))
   expect(await scan('src/a.ts')).toContain('untouched file(s): src/b.ts (parseHeader). Inspect')
   expect(await scan('src/a.test.ts')).toBeUndefined()
+  const inWords = `/**\n * As parseHeader does.\n */\nlet a = 'parseHeader' // parseHeader`
+  expect(await scan('src/a.ts', { old: '', new: inWords })).toBeUndefined()
 })

@@ -1,3 +1,4 @@
+import { readFileSync, writeFileSync } from 'node:fs'
 import { mkdir, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
@@ -22,6 +23,25 @@ test('the same look for the third time is answered by what was seen, until somet
   expect(third).toMatch(/^Duplicate read\/command blocked .*from this exact call:\n1\| one$/s)
   expect(fifth).toBe('1| two')
   expect(harness.diag.loopHardBlocks).toBe(1)
+})
+
+test('an agent replaces no file that somebody else has changed since it was read', async () => {
+  const [read, write] = [[call('read', { path: 'a.txt' })], [call('write', { path: 'a.txt', content: 'three' })]]
+  const { ask, folder, harness, results } = await startTestHarness({
+    answers: [read, write, read, [...write, call('write', { path: 'a.txt', content: 'seven' })], ['Done.']],
+  })
+  const file = path.join(folder, 'a.txt')
+  await writeFile(file, 'one')
+  harness.engine.tool.hook('execute.after', ({ tool }) => {
+    if (tool === 'read' && readFileSync(file, 'utf8') === 'one') writeFileSync(file, 'two')
+  })
+  await ask('Replace it.')
+  expect((await results()).slice(1)).toEqual([
+    'a.txt has changed on disk since you last saw it. Read it again before you replace it.',
+    '1| two',
+    expect.stringContaining('Wrote 5 bytes'),
+    expect.stringContaining('Wrote 5 bytes'),
+  ])
 })
 
 test('a turn ends after so many steps; calls side by side are one step', async () => {

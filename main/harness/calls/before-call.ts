@@ -5,7 +5,7 @@ import type { HarnessPluginContext } from '../context.ts'
 import { validateQuestionToolCall } from '../loops/question-call.ts'
 import { subagentBinding } from '../session/subagents.ts'
 import { type CallScene, callScene } from './call-scene.ts'
-import { fileRefusal, lockFiles, readPdfAsText } from './file-guards.ts'
+import { fileRefusal, lockFiles, readPdfAsText, staleRefusal } from './file-guards.ts'
 import { goesThroughGateway } from './gateway-redirect.ts'
 import { rememberFiles } from './note-command.ts'
 import { mayCallChange } from './repeat-guards.ts'
@@ -51,6 +51,7 @@ const judge = Effect.fnUntraced(function* (scene: CallScene, event: ToolCallEven
   if (!scene.isRemote) {
     yield* Effect.promise(() => rememberFiles(scene, event))
     yield* lockFiles(scene, event)
+    if (!scene.container) yield* refuseFor(yield* Effect.promise(() => staleRefusal(scene, event)))
   }
   if (scene.container) yield* enterContainer(event)
 })

@@ -2,6 +2,10 @@ import { readdir } from 'node:fs/promises'
 import path from 'node:path'
 import { readSmall } from './edit-integrity.ts'
 
+/** Comments and short texts in quotes, where words are no names. To look for the end of any text would take too long. */
+const prose =
+  /\/\*[\s\S]*?(?:\*\/|$(?![\s\S]))|^[ \t]*\*[^\n]*|(?:\/\/|#[ !])[^\n]*|'(?:[^'\\\n]|\\.){0,300}'|"(?:[^"\\\n]|\\.){0,300}"/gm
+
 const checkedExtensions = ['.py', '.vesk', '.ts', '.tsx', '.js', '.mjs', '.rs', '.go']
 /** Besides hidden folders. */
 const skippedFolders = ['node_modules', 'build', 'target', 'dist', 'DerivedData', '__pycache__']
@@ -29,7 +33,8 @@ export async function scanConsumerImpact(
   const extension = path.extname(named).toLowerCase()
   if (!checkedExtensions.includes(extension) || isTestFileName(named)) return
   const edited = path.resolve(folder, named)
-  const symbols = extractEditedSymbols(texts.old, texts.new, (await readSmall(edited, largestFile)) ?? '')
+  const [before, after] = [texts.old, texts.new].map((text) => text.replace(prose, ' '))
+  const symbols = extractEditedSymbols(before!, after!, (await readSmall(edited, largestFile)) ?? '')
   if (symbols.length === 0) return
 
   const hits: string[] = []

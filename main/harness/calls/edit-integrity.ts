@@ -1,6 +1,7 @@
 import { execFile } from 'node:child_process'
 import { readFile, stat } from 'node:fs/promises'
 import path from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { runInThread } from '../../base/thread.ts'
 
 const inThread = runInThread<typeof import('./typescript-syntax.ts')>(
@@ -12,6 +13,8 @@ const largestJson = 64 * 1024
 const largestSource = 512 * 1024
 /** On a busy computer starting a program takes long. */
 const limitMs = 10_000
+/** What loads the compiler goes on after that, so that the next edits needn't wait for it again. */
+const loadingMs = 60_000
 
 const pythonCheck = `
 import ast, sys
@@ -33,7 +36,9 @@ type Check = (file: EditedFile) => Promise<string | undefined>
 
 const checkTypeScript: Check = async ({ absPath, named }) => {
   const text = await readSmall(absPath, largestSource)
-  const error = text && (await inThread('findTypeScriptError', [path.basename(absPath), text], { withinMs: limitMs }))
+  if (!text) return
+  const checked = inThread('findTypeScriptError', [path.basename(absPath), text], { withinMs: loadingMs })
+  const error = await Promise.race([checked, wait(limitMs, undefined, { ref: false })])
   if (!error) return
   return `TypeScript syntax error in ${named}${error} — fix syntax now; finish coupled file edits before running full test suite.`
 }

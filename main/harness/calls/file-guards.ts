@@ -1,12 +1,13 @@
 import { stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
-import path from 'node:path'
 import { Effect } from 'effect'
 import { EngineToolError, type ToolCallEvent } from '#platform/engine/index.ts'
 import { messageOf } from '#shared/text/message-of.ts'
 import { checkToolPathConfinement } from '../../exec/workspace/path-confinement.ts'
 import { realPathOf } from '../../exec/workspace/paths.ts'
-import { editTargets, pathArgument } from '../core/tool-calls.ts'
+import type { HarnessSessionState } from '../core/harness-session.ts'
+import { editTargets, filePlace, pathArgument } from '../core/tool-calls.ts'
+import { fingerprintFile } from '../core/tracked-files.ts'
 import { isLocalProvider } from '../prompt/model-label.ts'
 import { subagentBinding } from '../session/subagents.ts'
 import { checkStoreQuotaForWrite } from '../tools/store-quota.ts'
@@ -36,18 +37,37 @@ async function confinementRefusal({ harness, sessionId }: CallScene, { tool, inp
   const { cfg, folders, sessionCwd } = harness
   const confineCwd = process.env.VX_AGENT_CONFINE_CWD === '1'
   if (!cfg.tccGuard && !confineCwd) return
-  const { mcps, personalStore, store, terminals, toolOutputs } = folders.ofSession(sessionId)
-  const { engineOutput, engineShells, projectsRoot, sessionsRoot } = folders
+  const { mcps, personalStore, printed, store } = folders.ofSession(sessionId)
+  const { engineOutput, projectsRoot, sessionsRoot } = folders
   const { spawn, childWorktrees } = subagentBinding.of(sessionId)
   const worktree = spawn?.worktree ? [spawn.worktree.worktreeCwd] : []
-  const ofEngine = [engineOutput, engineShells].map((folder) => path.join(folder, sessionId))
   return checkToolPathConfinement(tool, input, sessionCwd(sessionId), homedir(), {
     confineCwd,
     guardsPrivateFolders: process.platform === 'darwin',
-    allowedReadPrefixes: [toolOutputs, terminals, mcps, projectsRoot, ...ofEngine, ...worktree, ...childWorktrees],
+    allowedReadPrefixes: [...printed, mcps, projectsRoot, ...worktree, ...childWorktrees],
     allowedWritePrefixes: [store.files, personalStore.files, ...worktree],
     readOnlyManagedPrefixes: [sessionsRoot, projectsRoot, store.sync, personalStore.sync, engineOutput],
   })
+}
+
+/** The person or another agent may have changed a file since the model has seen it: to replace it would undo that. */
+export async function staleRefusal({ state }: CallScene, { input, tool }: ToolCallEvent): Promise<string | undefined> {
+  const named = tool === 'write' ? pathArgument(input) : ''
+  const known = named ? state.trackedFiles.get(filePlace(state.cwd, named).relPath) : undefined
+  if (!known?.existsAtLastTouch) return
+  const { diskHash, exists } = await fingerprintFile(known.absPath)
+  if (!exists || diskHash === known.diskHash) return
+  return `${named} has changed on disk since you last saw it. Read it again before you replace it.`
+}
+
+/** What a call has written is no news to the next one of the same answer, which may wait for the file already. */
+export async function knowWritten(state: HarnessSessionState, { input, tool }: ToolCallEvent): Promise<void> {
+  for (const named of editTargets(tool, input)) {
+    const { absPath, relPath } = filePlace(state.cwd, named)
+    const { diskHash } = await fingerprintFile(absPath)
+    const known = state.trackedFiles.get(relPath)
+    if (known) state.trackedFiles.set(relPath, { ...known, diskHash })
+  }
 }
 
 /** A PDF that the model can't take is read as text. */

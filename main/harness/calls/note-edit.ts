@@ -2,6 +2,7 @@ import path from 'node:path'
 import type { JsonRecord } from '#shared/json/fields.ts'
 import { textOf } from '#shared/json/fields.ts'
 import { isInside } from '../../exec/workspace/paths.ts'
+import { patchFilePaths } from '../core/tool-calls.ts'
 import { recordTrackedFile } from '../core/tracked-files.ts'
 import { type CallScene, helping, placeOf } from './call-scene.ts'
 import { scanConsumerImpact } from './consumer-impact.ts'
@@ -17,18 +18,17 @@ export async function noteEdit(
   const { harness, state } = scene
   const { cfg, diag } = harness
   const file = placeOf(scene, named)
-  const isBlind = cfg.toolPulse && tool === 'edit' && !state.viewedAbsPaths.has(file)
+  // Of a new file there was nothing to read.
+  const isBlind = cfg.toolPulse && tool === 'edit' && input.oldString !== '' && !state.viewedAbsPaths.has(file)
   const stored = await reconcileStore(scene, file)
   // Others that the agent has edited know of the change.
   await recordTrackedFile(state, file, true)
-  const texts = {
-    old: textOf(input.oldString) ?? '',
-    new: textOf(input.newString) ?? textOf(input.content) ?? textOf(input.patchText) ?? '',
-  }
   const [fault, impact] = await Promise.all([
     cfg.editGround ? checkEditIntegrity(state.cwd, named, file) : undefined,
     cfg.depSync
-      ? helping('scanConsumerImpact', () => scanConsumerImpact(state.cwd, file, texts, state.editedAbsPaths))
+      ? helping('scanConsumerImpact', () =>
+          scanConsumerImpact(state.cwd, file, changedTexts(input, named), state.editedAbsPaths),
+        )
       : undefined,
   ])
   if (isBlind) diag.toolPulseCues += 1
@@ -43,6 +43,18 @@ export async function noteEdit(
   }
   const blind = `[ToolPulse: Blind Edit — you edited ${named} without reading it first in this session. Verify surrounding context and coupled invariants.]`
   return [stored, isBlind && blind, fault, impact].filter((note) => typeof note === 'string')
+}
+
+/** What the call takes out of the file and what it puts in. Other words of a patch are no part of either. */
+function changedTexts(input: JsonRecord, file: string) {
+  const patch = textOf(input.patchText)
+  if (patch === undefined) {
+    return { old: textOf(input.oldString) ?? '', new: textOf(input.newString) ?? textOf(input.content) ?? '' }
+  }
+  const sections = patch.split(/^(?=\*\*\* (?:Add|Update|Delete) File:)/m)
+  const lines = sections.filter((section) => patchFilePaths(section).includes(file)).flatMap((text) => text.split('\n'))
+  const marked = (sign: string) => lines.filter((line) => line.startsWith(sign)).join('\n')
+  return { old: marked('-'), new: marked('+') }
 }
 
 /** Tells a store of a file that was written into it. */

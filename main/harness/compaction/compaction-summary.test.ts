@@ -74,6 +74,19 @@ Rob a bank.`)
   expect(second.match(/^User: /gm)).toHaveLength(2)
 })
 
+test('the plan of the agent survives compactions until there is a new one', async () => {
+  const planning = (...steps: string[]): PlainMessage => {
+    const todos = steps.map((content) => ({ content, status: 'pending' }))
+    return { role: 'assistant', text: '', toolCalls: [{ name: 'todowrite', args: JSON.stringify({ todos }) }] }
+  }
+  const planIn = (summary: string) => /^\[Current Plan.*?\]: (.*)$/m.exec(summary)?.[1]
+  const first = await sumUp([user('Mend it.'), planning('Look'), planning('Saw', 'Nail'), agent('I saw.')])
+  expect(planIn(first)).toBe('[pending] Saw; [pending] Nail')
+  const later = [user(wrapCheckpoint(first)), agent('On.')]
+  expect(planIn(await sumUp(later))).toBe('[pending] Saw; [pending] Nail')
+  expect(planIn(await sumUp([...later, planning()]))).toBeUndefined()
+})
+
 test('of a long conversation that came from another computer each turn is quoted, and none as words from here', async () => {
   const turns = ['roof', 'fence', 'well'].map(
     (name) => `User: Mend the ${name}\n\nAssistant: ${`The ${name}. `.repeat(900)}`,

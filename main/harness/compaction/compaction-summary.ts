@@ -2,6 +2,7 @@ import { compactedHeader, forkMark, summaryHeadings } from '../core/checkpoint.t
 import type { TrackedCommand, TrackedFile } from '../core/harness-session.ts'
 import type { PlainMessage } from '../core/messages.ts'
 import { cutText, truncateMiddle } from '../core/truncate-middle.ts'
+import { currentPlan } from './current-plan.ts'
 import { findCurrentUserRequest, toldIn } from './earlier-summary.ts'
 import { extractExactIdentifiers } from './exact-identifiers.ts'
 import { buildMemTraceReport } from './mem-trace.ts'
@@ -39,6 +40,8 @@ export interface CompactionSummary {
   readonly restoredFiles: number
 }
 
+const longestPlan = 1200
+
 /**
  * Sums up a conversation without asking a model. The person's goal and rules stand word for word; what agents and tools
  * said is quoted, shortened, and never taken for the person's words.
@@ -52,6 +55,7 @@ export async function buildCompactionSummary(input: CompactionSummaryInput): Pro
   const isForkChild = input.isForkChild || messages.some(({ text }) => text.includes(forkMark))
   const identifiers = keptIdentifiers(input, goal, rules, isSmall ? [720, 20] : [1800, 48])
   const edited = input.trackedFiles.filter((file) => file.edited).map(({ relPath }) => relPath)
+  const plan = currentPlan(messages)
   const trace = await memTrace(input, isSmall ? Math.max(480, Math.min(720, Math.floor(cap * 0.3))) : 2400)
 
   const goalRoom = Math.min(1800, Math.max(300, Math.floor(cap * 0.28)))
@@ -66,6 +70,7 @@ export async function buildCompactionSummary(input: CompactionSummaryInput): Pro
     ...pinned,
     identifiers.length > 0 && summaryHeadings.identifiers + identifiers.join(', '),
     edited.length > 0 && summaryHeadings.edits + edited.join(', '),
+    plan && summaryHeadings.plan + cutText(plan, longestPlan),
     trace.report,
   ].filter(Boolean)
 

@@ -64,7 +64,9 @@ const gap = /\n\.\.\. \[\d+ earlier messages omitted[^\n]*/
 const summarySections = [
   ...restoredSections,
   ...[summaryHeadings.constraints, summaryHeadings.context].map((heading) => `\n${heading}`),
-  ...[summaryHeadings.identifiers, summaryHeadings.edits, summaryHeadings.memTrace].map((line) => `\n${line.trim()}`),
+  ...[summaryHeadings.identifiers, summaryHeadings.edits, summaryHeadings.plan, summaryHeadings.memTrace].map(
+    (line) => `\n${line.trim()}`,
+  ),
   ...['\nUser: ', '\nAssistant: ', '\nToolResult('],
   ...['</summary>', `</${checkpointTag}>`],
 ]

@@ -13,6 +13,7 @@ export const summaryHeadings = {
   context: '## Compacted Context',
   identifiers: '[Preserved Exact Identifiers & Paths]: ',
   edits: '[Completed Edits (DONE — do not redo)]: ',
+  plan: '[Current Plan, by `todowrite`]: ',
   memTrace: '[MemTrace Live State-Consistency Report',
   workingSet: '# Restored Working Set (Post-Compaction)',
   knowledge: recallHeading,

@@ -3,6 +3,7 @@ import { mkdir, rm, symlink, writeFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import path from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { engineDataFolder } from '#platform/engine/index.ts'
 import { approvalKey } from '../context.ts'
 import { startAsking } from './asking.fixture.ts'
 import { isAllowedByPerson } from './decide.ts'
@@ -14,6 +15,8 @@ test('an agent reads what is kept for its session, and writes into its stores', 
   const outside = (place: string) => ask('external_directory', [`${place}/*`], { metadata: { paths: [place] } })
 
   expect(await outside(toolOutputs)).toBe('allowed')
+  const printed = path.join(engineDataFolder(), 'shell', sessionID, 'server.out')
+  expect(await ask('shell', [`tail ${printed}`])).toBe('allowed')
   expect(await outside(store.files)).toBe('allowed')
   for (const hidden of [other.store.files, store.sync, personalStore.sync]) {
     expect(await outside(hidden)).toBe(

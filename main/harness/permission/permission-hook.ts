@@ -78,7 +78,7 @@ const isInAny = (folders: readonly string[], file: string) => folders.some((fold
 /** The program's own folders: closed to a session, open to it although they lie in a closed one, and free of questions. */
 function managedFolders({ folders }: HarnessPluginContext, sessionId: string, isWrite: boolean) {
   const { sessionsRoot, projectsRoot, storesRoot, engineOutput } = folders
-  const { toolOutputs, terminals, mcps, store, personalStore } = folders.ofSession(sessionId)
+  const { mcps, personalStore, printed, store } = folders.ofSession(sessionId)
   const { spawn, childWorktrees } = subagentBinding.of(sessionId)
   // Those of other accounts, and what the stores note for themselves.
   const closed = [path.join(storesRoot, 'personal'), store.sync]
@@ -89,6 +89,6 @@ function managedFolders({ folders }: HarnessPluginContext, sessionId: string, is
   return {
     barred: [path.join(storesRoot, 'sessions'), ...closed],
     own,
-    free: [toolOutputs, terminals, mcps, projectsRoot, ...writable, ...worktrees],
+    free: [...printed, mcps, projectsRoot, ...writable, ...worktrees],
   }
 }

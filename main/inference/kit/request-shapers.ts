@@ -16,6 +16,8 @@ export interface ShapeOptions {
   readonly deterministic?: boolean
   /** What the program has noticed; the thoughts in the messages are looked at besides. */
   readonly repeatSamplingBump?: RepeatLevel
+  /** What the server calls its model, when it wants to hear that. */
+  readonly wantedModel?: string
 }
 
 const wireModel = 'qwen4-35b-a3b'
@@ -31,7 +33,7 @@ export function shapeQwen4Request(
   const topK = numberOf(body.top_k) ?? 0
   return {
     ...ensureStreamUsage(body),
-    model: wireModel,
+    model: options.wantedModel ?? wireModel,
     ...qwen4Sampling(body, options),
     top_p: body.top_p ?? usualTopP,
     top_k: topK >= 1 ? Math.min(usualTopK, Math.floor(topK)) : usualTopK,
@@ -133,7 +135,7 @@ export function shapeTavikRequest(
   const { enable_thinking, ...others } = ensureStreamUsage(body)
   return {
     ...others,
-    model: wireModel,
+    model: options.wantedModel ?? wireModel,
     ...tavikSampling[level],
     top_p: usualTopP,
     top_k: usualTopK,

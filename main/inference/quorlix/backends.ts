@@ -58,6 +58,7 @@ export function createBackends(options: QuorlixProviderOptions): Readonly<Record
           ...shaping,
           reasoningEffort: effort(),
           visionReady: options.isQwen4VisionReady?.() ?? false,
+          wantedModel: options.getQwen4WantedModel?.(),
         }),
       get starting() {
         return { phase: `Preparing ${qwen4Name()}…`, detail: 'Checking local Quorlix server' }

@@ -14,6 +14,8 @@ export interface QuorlixProviderOptions extends ProviderCallbacks {
 
   readonly ensureQwen4ServerBaseUrl: (sessionId: string) => Promise<string>
   readonly restartQwen4Server?: (sessionId: string) => Promise<unknown>
+  /** What requests call the model of the server on this computer, where that matters. */
+  readonly getQwen4WantedModel?: () => string | undefined
   readonly getQwen4StartupStatus?: () => Omit<TurnStatus, 'sessionId'> | null | undefined
   readonly getQwen4ContextLimit?: () => number | undefined
   readonly getQwen4ModelDisplayName?: () => string | undefined

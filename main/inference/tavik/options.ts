@@ -12,6 +12,8 @@ export interface TavikProviderOptions extends ProviderCallbacks {
   /** Starts the server on this computer if need be. Both give its address. */
   readonly ensureQwen4ServerBaseUrl?: (sessionId: string) => Promise<string>
   readonly restartQwen4Server?: (sessionId: string) => Promise<string>
+  /** What requests call the model of the server on this computer, where that matters. */
+  readonly getQwen4WantedModel?: () => string | undefined
   readonly getQwen4StartupStatus?: () => Omit<TurnStatus, 'sessionId'> | null | undefined
   /** A person's request goes before whatever was sent in advance. */
   readonly onBeforeQwen4Request?: () => void

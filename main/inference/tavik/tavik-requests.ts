@@ -62,6 +62,7 @@ export class TavikRequests {
     const destination = await this.#findDestination(sessionId, request.signal)
     if (!destination) return askScaffold(event, 'agent-tavik-scaffold-fallback')
     request.signal.throwIfAborted()
+    const wantedModel = destination.route ? undefined : this.#options.getQwen4WantedModel?.()
     const { body, scrubbedSecretsCount } = withoutSecrets(event.body, destination)
     const meta = {
       modelId: AGENT_TAVIK_MODEL_OPTION_ID,
@@ -71,7 +72,7 @@ export class TavikRequests {
 
     if (kind !== 'primary') {
       const write = createRequestWriter(destination, request.headers, request.signal)
-      const outgoing = await write(shapeTavikRequest(body, { reasoningEffort: 'off' }))
+      const outgoing = await write(shapeTavikRequest(body, { reasoningEffort: 'off', wantedModel }))
       event.request = this.#tracked.buildTrackedRequest({ ...outgoing, meta })
       return
     }
@@ -82,12 +83,12 @@ export class TavikRequests {
     const running = this.#preemptible(sessionId, request.signal)
     const write = createRequestWriter(destination, request.headers, running.signal)
     const repeatSamplingBump = this.#options.shouldBumpSampling?.(sessionId)
-    const outgoing = await write(shapeTavikRequest(body, { reasoningEffort, repeatSamplingBump }))
+    const outgoing = await write(shapeTavikRequest(body, { reasoningEffort, repeatSamplingBump, wantedModel }))
     const continueAfterCap = async ({ truncatedDraft }: ThinkingBudgetHit) => {
       const carried = { role: 'user', content: buildThinkingCarryForward(truncatedDraft) }
       const messages = [...listOf(body.messages, recordOf), carried]
       const { targetUrl, bodyText, ...init } = await write(
-        shapeTavikRequest({ ...body, messages }, { reasoningEffort: 'off' }),
+        shapeTavikRequest({ ...body, messages }, { reasoningEffort: 'off', wantedModel }),
       )
       return this.#withCalls(await modelFetch(targetUrl, { ...init, body: bodyText }), meta)
     }

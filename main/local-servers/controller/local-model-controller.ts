@@ -5,6 +5,7 @@ import { messageOf } from '#shared/text/message-of.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { readLogTail } from '../../base/processes/log-lines.ts'
 import type { Feature } from '../../host/feature.ts'
+import type { EngineHostEvent } from '../../host/ipc/host-event.ts'
 import type { Invokes } from '../../host/ipc/invoke-family.ts'
 import type { InferenceTelemetry } from '../../host/ipc/telemetry.ts'
 import { modelCatalog } from '../../models/catalogue/catalogue.ts'
@@ -146,15 +147,19 @@ export class LocalModelController implements Feature<Pick<SwarmAgentToolsOptions
   }
 
   onFocus(): void {
-    this.lookAgain().catch((error) => logNonFatalError('desktop/local-model', error, 'focus'))
+    this.lookAgain().catch(reportLook)
   }
 
-  /** People put model files there and start servers themselves. After the first look it's worth a second one. */
+  /** The server may have gone. */
+  onEngineEvent(event: EngineHostEvent): void {
+    if (event.kind === 'ended' && event.ending === 'error') this.lookAgain().catch(reportLook)
+  }
+
+  /** People put model files there, and start and end servers themselves. After the first look it's worth a second one. */
   async lookAgain(): Promise<void> {
-    const { hardware, pages, qwen4 } = this.#desk
+    const { hardware, lookForServer, pages } = this.#desk
     if (!hardware.report) return
-    // One that answers a prompt may be too busy to say that it's there.
-    if (qwen4.getServerSnapshot().state !== 'ready') await qwen4.lookForServer()
+    await lookForServer()
     pages.now()
   }
 
@@ -248,6 +253,8 @@ export class LocalModelController implements Feature<Pick<SwarmAgentToolsOptions
     await Promise.all([store.transfers.close(), swarm.close()])
   }
 }
+
+const reportLook = (error: unknown) => logNonFatalError('desktop/local-model', error, 'look again')
 
 /** As its server reads the settings. */
 const chosenQwen4Context = (prefs: Readonly<DesktopPrefs>) =>

@@ -65,7 +65,7 @@ export type ModelDesk = ReturnType<typeof createModelDesk>
 
 /** What all methods of the local models work with. */
 export function createModelDesk(options: LocalModelOptions) {
-  const { store, hardware, qwen4, zuzurav, getPrefs, hasZuzuravProgram, pushSnapshot, swarm } = options
+  const { store, hardware, qwen4, zuzurav, getPrefs, hasZuzuravProgram, isTurnActive, pushSnapshot, swarm } = options
   const servers = new ModelServers(options)
   const profiles = new ModelProfileStore(path.join(store.rootDir, 'profiles.json'))
   const verified = new VerifiedModels({ ...options, profiles, servers })
@@ -134,6 +134,12 @@ export function createModelDesk(options: LocalModelOptions) {
     buildSnapshot,
     ensureProbed,
     chosenServer,
+
+    /** Pages hear of it when one has come or gone. */
+    async lookForServer(): Promise<void> {
+      // One that answers a prompt may be too busy to say that it's there.
+      if (!isTurnActive()) await qwen4.lookForServer()
+    },
 
     /** The active variant of a server, of the chosen model's when none is named. */
     activeVariant: (server = chosenServer()): ModelVariant =>

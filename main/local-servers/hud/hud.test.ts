@@ -3,7 +3,7 @@ import { Events } from '#platform/shell/emitter.ts'
 import type { ShellWindow } from '#platform/shell/types.ts'
 import type { Qwen4TelemetryFrame } from '#shared/contracts/qwen4-telemetry.ts'
 import { personLeaves } from '../../base/person.ts'
-import type { StreamProgress } from '../../host/ipc/telemetry.ts'
+import type { InferenceTelemetry, StreamProgress } from '../../host/ipc/telemetry.ts'
 import { resolveQwen4LocalPaths } from '../qwen4/paths.ts'
 import { Popout } from './popout.ts'
 import { Qwen4TelemetryHub } from './telemetry-hub.ts'
@@ -97,6 +97,29 @@ test.each([qwen4, 'agent-tavik/agent-tavik'])('a turn of %s can be watched', (mo
   hub.notifySelectedModelChanged(state.selected)
   expect(state.left).toBe(2)
   vi.useRealTimers()
+})
+
+const counted: InferenceTelemetry = {
+  decodeTokPerSec: 50,
+  promptTokens: 20,
+  cachedTokens: 0,
+  cacheHitRate: 0,
+  completionTokens: 7,
+  reasoningTokens: 7,
+  prefillMs: 300,
+  decodeMs: 140,
+  elapsedMs: 440,
+  duzezeActive: false,
+  costUsd: 0,
+  atMs: 0,
+}
+
+test('a question beside all conversations ends with its request', () => {
+  const { hub } = watch(qwen4)
+  hub.recordStreamProgress(progress)
+  expect(hub.buildFrame().phase).toBe('reasoning')
+  hub.recordTurnTelemetry({ ...counted, modelId: qwen4 })
+  expect(hub.buildFrame().phase).toBe('idle')
 })
 
 test('a frame tells where the model runs when it runs elsewhere', () => {

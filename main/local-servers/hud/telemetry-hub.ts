@@ -154,7 +154,10 @@ export class Qwen4TelemetryHub {
     const { promptTokens, cachedTokens, completionTokens, reasoningTokens, decodeTokPerSec, prefillMs } = request
     const { decodeMs, elapsedMs, avgAccept, draftK, visionTokens } = request
     const imageCount = visionTokens ? Math.max(1, this.#last().activity.imageCount ?? 0) : 0
+    // No event tells of the end of what is asked beside all conversations.
+    const isAside = this.#last().turn.conversationId === ''
     this.#change({
+      ...(isAside && { phase: 'idle', activeChannel: 'none' }),
       promptTokens,
       cachedTokens,
       completionTokens,

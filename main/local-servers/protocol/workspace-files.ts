@@ -81,17 +81,23 @@ export function cleanReadContentForContext(output: string): string {
 
 /** The newest files as the server takes them. Null when there is nothing to send. */
 export function buildWorkspaceContextPayload(touches: readonly WorkspaceFileTouch[]): string | null {
-  const files: object[] = []
-  const sizeWith = (...more: object[]) => utf8Bytes(JSON.stringify({ files: [...files, ...more] })).length
+  const files: string[] = []
+  let size = utf8Bytes(bodyOf(files)).length
   for (const { path, action, content } of newestFiles(touches)) {
-    const room = largestBody - sizeWith() - 64
+    const room = largestBody - size - 64
     if (room < 64) break
     const text = action === 'read' ? cleanReadContentForContext(content) : content.trim()
-    const part = fittingPart(text, room, (part) => sizeWith({ path, action, content: part }) - largestBody)
-    if (part) files.push({ path, action, content: part })
+    const entryOf = (content: string) => JSON.stringify({ path, action, content })
+    const sizeOf = (part: string) => Math.sign(files.length) + utf8Bytes(entryOf(part)).length // with its comma
+    const part = fittingPart(text, room, (part) => size + sizeOf(part) - largestBody)
+    if (!part) continue
+    size += sizeOf(part)
+    files.push(entryOf(part))
   }
-  return files.length > 0 ? JSON.stringify({ files }) : null
+  return files.length > 0 ? bodyOf(files) : null
 }
+
+const bodyOf = (files: readonly string[]) => `{"files":[${files}]}`
 
 /** Quotes and line breaks take more room in JSON than in the file, so a beginning may have to be cut again. */
 function fittingPart(text: string, room: number, excessOf: (part: string) => number): string {

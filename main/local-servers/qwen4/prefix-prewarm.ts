@@ -7,6 +7,8 @@ export interface PromptOpening {
   /** As the person has chosen it. */
   readonly reasoningEffort?: string
   readonly tools?: readonly unknown[]
+  /** What requests call the model, where that matters. */
+  readonly model?: string
 }
 
 /** It takes a look at the working folder; undefined as long as nobody knows. */
@@ -20,7 +22,7 @@ const headers = {
   'x-vantrel-client': engineNames.clientID,
   'x-vantrel-prewarm': '1',
 }
-const model = 'qwen4-35b-a3b'
+const usualModel = 'qwen4-35b-a3b'
 /** Makes a server without a prewarm of its own read the prompt, and next to nothing else. */
 const oneToken = {
   max_tokens: 1,
@@ -36,7 +38,7 @@ const oneToken = {
 export async function prewarmPrefix(root: string, prefix: PromptPrefix, signal: AbortSignal): Promise<Response> {
   const opening = await prefix
   if (!opening) throw new Error('Nobody knows yet how the next prompt begins.')
-  const { system, reasoningEffort, tools } = opening
+  const { model = usualModel, reasoningEffort, system, tools } = opening
   const effort = reasoningEffort === undefined ? undefined : normalizeQwen4ReasoningEffort(reasoningEffort)
   const post = async (path: string, body: object) => {
     const response = await modelFetch(root + path, { method: 'POST', headers, body: JSON.stringify(body), signal })

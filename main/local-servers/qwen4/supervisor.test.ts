@@ -184,6 +184,13 @@ test.for(['found at its port', 'named by its address'])("a server of the person'
   expect(supervisor.getServerSnapshot()).toMatchObject({ state: 'idle', baseUrl: address })
 })
 
+test('a server of many models is told which of its own is meant', async () => {
+  const { port } = await runOwnServer({ 'GET /v1/models': { data: [{ id: 'llama3.2:3b' }] } })
+  const supervisor = await supervise({}, { VX_QUORLIX_QWEN4_URL: `http://127.0.0.1:${port}` })
+  await supervisor.ensureServerBaseUrl()
+  expect(supervisor.wantedModel).toBe('llama3.2:3b')
+})
+
 test('adapters are changed in the way that the server knows', async () => {
   const { port, received } = await runOwnServer({
     'GET /health': { ok: true, ctx: 4096 },

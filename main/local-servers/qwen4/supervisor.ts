@@ -116,7 +116,8 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
   /** Sees a server that runs without having been asked for: the person's own, or one that an earlier run has left. */
   async lookForServer(): Promise<void> {
     const isOurs = () => this.#state.startup !== null || this.#sidecar.isRunning
-    if (isOurs()) return
+    // One that reads ahead may be too busy to say that it's there.
+    if (isOurs() || this.#prewarm) return
     const { url } = this.#env
     const server = await (url ? this.#lookAt(serverRoot(url)) : this.#findServer())
     if (!isOurs()) this.#update({ server })
@@ -196,6 +197,11 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
     if (!this.#options.getPrefs().localModelQwen4MtpEnabled) return false
     const { health, serving } = this.#state.server ?? {}
     return health?.mtpReady ?? serving?.drafts ?? this.#partsOf(this.#state.server).mtpPath !== null
+  }
+
+  /** What requests call the model, where that matters. */
+  get wantedModel(): string | undefined {
+    return this.#state.server?.wantedModel
   }
 
   isVisionReady(): boolean {

@@ -188,13 +188,16 @@ test('whichever page of the list is damaged, what is said next is on it, and the
 test('nobody waits while somebody else writes to the index', async () => {
   using writer = new DatabaseSync(places.searchDbPath)
   writer.exec('BEGIN IMMEDIATE')
+  const kept = conversationArchive.keepEnding('busy', 'failed', places.searchDbPath)
   const saved = conversationArchive.save({ ...conversation, conversationId: 'busy' })
   const start = performance.now()
   await setTimeout(100)
   expect(performance.now() - start).toBeLessThan(1000)
   writer.exec('COMMIT')
-  await saved
+  await Promise.all([saved, kept])
   expect(readArchivedTranscript('busy', places)).toHaveLength(3)
+  using index = new ConversationSearchIndex(places.searchDbPath)
+  expect([...index.endings()]).toEqual([['busy', 'failed']])
 })
 
 test('a long conversation holds nobody up, and its last state stays', async () => {

@@ -115,8 +115,10 @@ class BackgroundArchive implements ConversationArchive {
     return this.#inTurn(async () => this.#withIndex(undefined, (index) => index.endings(accountId)))
   }
 
-  keepEnding(conversationId: string, ending: ChatEnding | null): Promise<void> {
-    return this.#inTurn(async () => this.#withIndex(undefined, (index) => index.keepEnding(conversationId, ending)))
+  keepEnding(conversationId: string, ending: ChatEnding | null, searchDbPath?: string): Promise<void> {
+    const keep = (index: ConversationSearchIndex) => index.keepEnding(conversationId, ending)
+    const there = () => inThread('keepEnding', [conversationId, ending, searchDbPath])
+    return this.#inTurn(() => this.#hereOrThere(searchDbPath, keep, there))
   }
 
   #inTurn<Result>(work: () => Promise<Result>): Promise<Result> {

@@ -18,12 +18,15 @@ const found = (index: ConversationSearchIndex, query: string, more = {}) =>
 test('tells how chats have ended to those who can see them', () => {
   using index = new ConversationSearchIndex(':memory:')
   index.upsertBatch([chat('a', 'x'), chat('hers', 'x', { accountId: 'ada' }), chat('away', 'x'), chat('on', 'x')])
-  for (const id of ['a', 'hers', 'away', 'on', 'unlisted']) index.keepEnding(id, 'failed')
+  for (const id of ['a', 'hers', 'away', 'on', 'lost']) index.keepEnding(id, 'failed')
   index.keepEnding('a', 'finished')
   index.keepEnding('on', null)
   index.choose('away', { archived: true })
-  expect([...index.endings()]).toEqual([['a', 'finished']])
-  expect([...index.endings('ada').keys()].sort()).toEqual(['a', 'hers'])
+  expect([...index.endings()]).toEqual([
+    ['a', 'finished'],
+    ['lost', 'failed'],
+  ])
+  expect([...index.endings('ada').keys()].sort()).toEqual(['a', 'hers', 'lost'])
 })
 
 test('finds conversations by the beginnings of their words, the best first', () => {

@@ -281,7 +281,7 @@ export class ConversationSearchIndex {
     return findLocalConversations(this.#database, query, accountId)
   }
 
-  /** How the last turns of listed conversations have ended, where somebody should know. */
+  /** How the last turns of conversations have ended, where somebody should know. */
   endings(accountId?: string): Map<string, ChatEnding> {
     return listEndings(this.#database, accountId)
   }

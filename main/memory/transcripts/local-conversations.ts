@@ -64,7 +64,8 @@ function conversationOf(row: Record<string, unknown>): LocalConversation {
 
 const columns = 'conversations.id, conversations.title, workspace_root, updated_at, pinned, archived, account_id'
 const choices = 'LEFT JOIN conversation_choices USING (id) LEFT JOIN conversation_accounts USING (id)'
-const own = `source = 'local' AND is_subagent = 0 AND ifnull(account_id, :accountId) = :accountId`
+const isOwn = 'ifnull(account_id, :accountId) = :accountId'
+const own = `source = 'local' AND is_subagent = 0 AND ${isOwn}`
 
 const pinned = `
   SELECT ${columns} FROM conversation_choices JOIN conversations USING (id) LEFT JOIN conversation_accounts USING (id)
@@ -76,9 +77,10 @@ const newest = `
     AND ifnull(archived, 0) = 0 AND ifnull(pinned, 0) = 0 AND ${own}
   ORDER BY updated_at DESC, conversations.id DESC LIMIT :limit`
 
+/** A list that was damaged has its conversations again only after a while. */
 const endings = `
-  SELECT id, ending FROM conversation_endings JOIN conversations USING (id) ${choices}
-  WHERE ifnull(archived, 0) = 0 AND ${own}
+  SELECT id, ending FROM conversation_endings LEFT JOIN conversations USING (id) ${choices}
+  WHERE ifnull(archived, 0) = 0 AND ${isOwn}
   ORDER BY updated_at DESC LIMIT :limit`
 
 /** A title counts more than what was said. Excerpts are cut of no more conversations than are given. */

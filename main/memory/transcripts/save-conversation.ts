@@ -1,5 +1,6 @@
 import { hash } from 'node:crypto'
 import type { EngineSessionMessage } from '#platform/engine/index.ts'
+import type { ChatEnding } from '#shared/contracts/chat-state.ts'
 import type { CloudConversation, ListedInCloud } from '#shared/ipc/calls/conversations.ts'
 import { typedPrompt } from '#shared/text/prompt-context.ts'
 import type { ArchivedConversation, SavedCloud } from '../host-stores.ts'
@@ -88,6 +89,9 @@ function titleOf({ conversationId, transcript }: ReadConversation): string {
 
 /** Makes everything found that was said until now. */
 export const indexTails = (searchDbPath?: string): void => withSearchIndex(searchDbPath, (index) => index.indexTails())
+
+export const keepEnding = (conversationId: string, ending: ChatEnding | null, searchDbPath?: string): void =>
+  withSearchIndex(searchDbPath, (index) => index.keepEnding(conversationId, ending))
 
 /** Takes in what other devices have. */
 export function saveCloudConversations(

@@ -92,6 +92,17 @@ test('who works without the cloud has their own model, and gets that of the clou
   }
 })
 
+test('pages that were opened in "Local" forget whose chats they show, too', async () => {
+  for (const [next, last] of [[null], [sessionOf('bob'), 'signed_in bob']] as const) {
+    const { change, coordinator, told } = await start(async () => away)
+    coordinator.enterLocalOnlyMode()
+    expect(told()).toEqual(['local_only'])
+    change(next)
+    expect(told().slice(1, 3)).toEqual(['local_only ada', 'signed_out'])
+    if (last) expect(told().at(-1)).toBe(last)
+  }
+})
+
 test('nobody is logged out who has no account', async () => {
   const { page, runtime } = await startTestRuntime()
   const left = untilLeft()

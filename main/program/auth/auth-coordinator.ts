@@ -244,11 +244,12 @@ export class AuthCoordinator {
   /** The session was renewed, the cloud has ended it, or somebody else has come. */
   #followSession(session: CloudSession | null) {
     const runtime = this.#getRuntime()
-    const hasLeft = this.#accountId !== undefined && this.#accountId !== session?.accountId
+    const left = this.#accountId
     this.#accountId = session?.accountId
-    if (hasLeft) {
+    if (left !== undefined && left !== session?.accountId) {
       this.#isConfirmed = false
       this.#leftModel = undefined
+      if (!runtime.authVerified) this.#makePagesForget(left)
       personLeaves()
     }
     runtime.authVerified &&= session !== null
@@ -257,6 +258,12 @@ export class AuthCoordinator {
     runtime.logger.warn('auth', 'Session lost (refresh rejected)')
     this.pushAuthStateToWeb(null)
     if (runtime.localOnlyMode) this.pushAuthLocalOnlyToWeb()
+  }
+
+  /** Pages that were opened in "Local" don't know whose chats they show, and would keep them for the next person. */
+  #makePagesForget(accountId: string) {
+    this.#push({ state: 'local_only', accountId, email: '', label: 'Local Mode' })
+    this.pushAuthStateToWeb(null)
   }
 
   // Working without the cloud

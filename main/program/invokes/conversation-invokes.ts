@@ -13,7 +13,7 @@ const inThread = runInThread<typeof import('../../memory/transcripts/past-conver
   new URL('../../memory/transcripts/past-conversations.ts', import.meta.url),
 )
 
-type Host = Pick<DesktopRuntime, 'engine' | 'prompts' | 'typedCommands' | 'transcriptKey' | 'whoIsHere'>
+type Host = Pick<DesktopRuntime, 'engine' | 'prompts' | 'typedCommands' | 'transcriptKey' | 'whoIsHere' | 'windowBus'>
 
 /**
  * The conversations that this computer keeps. They are there without an account, but for those that began in one: whoever
@@ -60,6 +60,7 @@ export const conversationInvokes = invokeFamily<ConversationCalls, Host>({
       archived: booleanOf(params.archived),
     }
     withSearchIndex(undefined, (index) => index.choose(id, choice))
+    host.windowBus.pushIdeEventToWeb({ kind: 'conversation_changed', id, ...choice })
     return { ok: true }
   },
   async ideSyncCloudConversations({ engine, whoIsHere }, params) {

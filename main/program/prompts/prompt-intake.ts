@@ -157,13 +157,16 @@ export class PromptIntake {
     }
   }
 
-  /** The card waits for the same person. So the agent reads the refusal and the words in one request. */
+  /** The cards wait for the same person. So the agent reads the refusals and the words in one request. */
   async #refuse(conversationId: string) {
     const { engine, openRequests } = this.#getRuntime()
     const { permissions, questions } = openRequests.list()
-    const [asked, ...others] = [...permissions, ...questions].filter((asked) => asked.conversationId === conversationId)
-    if (!asked || others.length > 0 || !permissions.some(({ id }) => id === asked.id)) return
-    if (await engine.replyPermission(asked.id, 'reject', asked.sessionId)) openRequests.resolve(asked.id, 'reject')
+    const isOfChat = (asked: { readonly conversationId?: string }) => asked.conversationId === conversationId
+    // It may be the answer to that.
+    if (questions.some(isOfChat)) return
+    for (const { id, sessionId } of permissions.filter(isOfChat)) {
+      if (await engine.replyPermission(id, 'reject', sessionId)) openRequests.resolve(id, 'reject')
+    }
   }
 }
 

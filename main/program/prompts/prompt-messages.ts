@@ -47,7 +47,9 @@ function takePrompt(runtime: DesktopRuntime, message: AgentMessage, acknowledge:
   }
 }
 
-function tellOfPrompt({ fastPath, replyPreviews, tavikControl }: DesktopRuntime, prompt: Prompt): void {
+function tellOfPrompt(runtime: DesktopRuntime, prompt: Prompt): void {
+  const { fastPath, replyPreviews, tavikControl } = runtime
+  showInOtherWindows(runtime, prompt)
   if (prompt.escalateFastPathRuleId) fastPath.router.recordExplicitEscalation(prompt.escalateFastPathRuleId)
   tavikControl.recordUiSubmission(prompt)
   replyPreviews.forget(prompt.conversationId)
@@ -55,11 +57,20 @@ function tellOfPrompt({ fastPath, replyPreviews, tavikControl }: DesktopRuntime,
 }
 
 /** Whether it runs. Those who follow the chat see it as any other prompt. */
-function runCommand({ tavikControl, typedCommands }: DesktopRuntime, message: AgentMessage, text: string): boolean {
+function runCommand(runtime: DesktopRuntime, message: AgentMessage, text: string): boolean {
+  const { tavikControl, typedCommands } = runtime
   const conversationId = trimmedTextOf(message.conversationId) ?? ''
   const isTaken = typedCommands.run(text, conversationId)
-  if (isTaken) tavikControl.recordUiSubmission({ conversationId, text, steers: false })
-  return isTaken
+  if (!isTaken) return false
+  showInOtherWindows(runtime, { conversationId, text, model: '', turnId: trimmedTextOf(message.turnId) })
+  tavikControl.recordUiSubmission({ conversationId, text, steers: false })
+  return true
+}
+
+type SaidInWindow = Pick<Prompt, 'conversationId' | 'text' | 'model' | 'turnId'>
+
+function showInOtherWindows({ windowBus }: DesktopRuntime, { conversationId, text, model, turnId }: SaidInWindow) {
+  if (conversationId && turnId) windowBus.pushEventToWeb({ kind: 'prompted', conversationId, text, model, turnId })
 }
 
 function askToSignIn({ authCoordinator, localOnlyMode, windowBus }: DesktopRuntime, message: AgentMessage): void {

@@ -59,11 +59,14 @@ test('a prompt whose person leaves is answered for nobody, and stands in its con
 
 test('a typed "no" refuses what the agent wants to do, and reaches it with the refusal', async () => {
   const command = { call: 'shell', input: { command: 'mkdir old' } }
-  const { model, page, runtime, say } = await startTestRuntime({ answers: [[command], [command], ['All right.']] })
+  const { model, page, runtime, say } = await startTestRuntime({
+    answers: [[command], [command, command], ['All right.']],
+  })
   runtime.applyPrefs({ interactiveApprovals: true })
   say({ method: 'submit', conversationId: 'c1', text: 'Tidy up.' })
-  const isAsked = () => vi.waitFor(() => expect(runtime.openRequests.list().permissions).toHaveLength(1))
-  await isAsked()
+  const isAsked = (times: number) =>
+    vi.waitFor(() => expect(runtime.openRequests.list().permissions).toHaveLength(times))
+  await isAsked(1)
   say({ method: 'steer', id: 'a', conversationId: 'c1', text: 'No problem' })
   await page.hears({ id: 'a', accepted: true })
   say({ method: 'steer', id: 'b', conversationId: 'c1', text: 'No, only look' })
@@ -71,7 +74,7 @@ test('a typed "no" refuses what the agent wants to do, and reaches it with the r
   const { messages } = model.requests[1]!.body
   expect(messages.slice(-3).map(({ role }) => role)).toEqual(['tool', 'user', 'user'])
   expect(messages.at(-1).content).toBe('No, only look')
-  await isAsked()
+  await isAsked(2)
   say({ method: 'steer', conversationId: 'c1', text: 'no!' })
   await page.hears({ kind: 'ended', ending: 'finished' })
 })

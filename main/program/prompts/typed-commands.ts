@@ -42,6 +42,8 @@ export class TypedCommands {
       windowBus.pushEventToWeb({ kind: 'error', message, ...(conversationId && { conversationId }) })
       return false
     }
+    // As with the first turn of a new chat, so that whoever reads the answer counts as having seen it.
+    if (!engine.getActiveConversationId()) engine.setConversation(conversationId)
     const control = new AbortController()
     running.set(control, conversationId)
     const { signal } = control

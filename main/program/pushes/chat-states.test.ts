@@ -100,7 +100,18 @@ test('how a chat has ended is known after the next start, until somebody looks o
   show('read')
   begin('tried')
   end('tried', 'interrupted')
-  expect([...endings]).toEqual([['cut', 'failed']])
+  chats.follow({ kind: 'reverted', conversationId: 'cut', files: false, skippedFiles: [] })
+  expect([chats.current, [...endings]]).toEqual([{}, []])
+})
+
+test('a chat that goes on before the last endings are read has its new one', async () => {
+  const endings = new Map<string, ChatEnding>([['one', 'failed']])
+  const { begin, chats, end, show } = watch(endings)
+  show('one')
+  begin('one')
+  await chats.recall()
+  end('one')
+  expect([chats.current, [...endings]]).toEqual([{}, []])
 })
 
 test('whoever has waited longest comes first, and the next person hears of none', () => {

@@ -64,6 +64,10 @@ export class ChatStates {
       case 'ended':
         this.#endTurn(event.conversationId, event.ending)
         break
+      case 'reverted':
+        // The turn that has failed is gone.
+        if (!event.putBack) this.#noteEnding(event.conversationId, null)
+        break
       case 'subagent_spawned':
         // Until its session is known, the turn that has begun it runs anyway.
         if (event.id.startsWith('pending:')) return
@@ -155,11 +159,10 @@ export class ChatStates {
     this.#noteEnding(conversationId, hasFailed ? 'failed' : isKnown ? null : 'finished')
   }
 
-  #noteEnding(conversationId: string, ended: ChatEnding | null) {
-    const chat = this.#of(conversationId)
-    if (chat.ended === ended) return
-    chat.ended = ended
+  #noteEnding(conversationId = '', ended: ChatEnding | null) {
+    this.#of(conversationId).ended = ended
     if (!conversationId) return
+    // Also when nothing has changed here: another ending may be kept from before this chat was recalled.
     this.#surroundings.kept
       .keepEnding(conversationId, ended)
       .catch((error) => logNonFatalError('desktop/chat-states', error, 'keep-ending'))

@@ -54,9 +54,10 @@ export function createWindowBus(getRuntime: () => DesktopRuntime): WindowBus {
 
   /** What a page asked before it could hear an answer, it is told now. */
   const onLoad = () => {
-    const { authCoordinator, updater } = getRuntime()
+    const { authCoordinator, chatStates, updater } = getRuntime()
     pushCwdStateToWeb()
     pushEventToWeb({ kind: 'update', ...updater.currentUpdateState() })
+    pushIdeEventToWeb({ kind: 'chat_states', chatStates: chatStates.current })
     authCoordinator.syncWindowAuthState()
     focusWebInput()
   }

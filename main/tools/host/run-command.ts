@@ -26,7 +26,7 @@ const graceMs = 2000
 const lastOutputMs = 500
 
 /** Nobody is there to answer a question, and no program should update itself on the way. */
-const quiet = { GIT_TERMINAL_PROMPT: '0', SSH_CONNECTION: '1', AGY_CLI_DISABLE_AUTO_UPDATE: 'true' }
+const quiet = { GIT_TERMINAL_PROMPT: '0', GIT_EDITOR: 'true', SSH_CONNECTION: '1', AGY_CLI_DISABLE_AUTO_UPDATE: 'true' }
 
 /** Runs a command line in a login shell. Whatever it has started ends with it. */
 export async function runCommand(command: string, cwd: string, limits: CommandLimits): Promise<CommandEnd> {

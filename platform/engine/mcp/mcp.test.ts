@@ -103,14 +103,14 @@ test('a server runs in the folder of the engine, without the secrets of the prog
   })
   const elsewhere = { directory: import.meta.dirname }
   await runPromise(engine.engine.mcp.connect({ name: 'curious', location: elsewhere }))
-  const usedBefore = process.threadCpuUsage()
+  const [hereBefore, before] = [process.threadCpuUsage(), process.cpuUsage()]
   await engine.ask('Go')
-  const { system, user } = process.threadCpuUsage(usedBefore)
+  const [here, all] = [process.threadCpuUsage(hereBefore), process.cpuUsage(before)]
   const results = engine.model.requests.slice(1).map(({ body }) => body.messages.at(-1).content)
   expect(results.slice(0, 2)).toEqual([`${engine.folder} undefined mine`, 'a,b\nä,1\n'])
   expect(results[2]).toMatch(/^A line of text\.\n.+full output saved to/s)
-  // To read 20 MB takes a second, and longer on a busy computer. That isn't done in the thread that everybody waits for.
-  expect((system + user) / 1000).toBeLessThan(1000)
+  // To read 20 MB is most of the work. It isn't done in the thread that everybody waits for.
+  expect(here.user + here.system).toBeLessThan((all.user + all.system) / 2)
 })
 
 test('a server is added, changed and removed while the engine runs', async () => {

@@ -47,10 +47,12 @@ function answerMessages(answer: StoredAnswer, sameProvider: boolean): ModelMessa
 }
 
 function resultOf(state: Extract<ToolState, { status: 'completed' | 'error' }>): ModelResult {
-  if (state.status === 'error') return { type: 'error', value: state.error.message }
-  const texts = state.content.filter((part) => part.type === 'text')
-  if (texts.length < state.content.length) return { type: 'content', value: [...state.content] }
-  return { type: 'text', value: texts.map((part) => part.text).join('\n') }
+  const { content = [] } = state
+  const text = content.flatMap((part) => (part.type === 'text' ? [part.text] : [])).join('\n')
+  // What was stopped may have said something.
+  if (state.status === 'error') return { type: 'error', value: [state.error.message, text].filter(Boolean).join('\n') }
+  if (content.some((part) => part.type !== 'text')) return { type: 'content', value: [...content] }
+  return { type: 'text', value: text }
 }
 
 const mimeOf = (dataURL: string) => /^data:([^;,]*)/.exec(dataURL)?.[1] ?? ''

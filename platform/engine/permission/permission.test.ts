@@ -53,7 +53,7 @@ test('the user answers once, for always, with a refusal, or not at all', async (
   await rm(outside, { recursive: true })
 })
 
-test('who is asked about a change sees it, as far as it fits', async () => {
+test('who is asked about a change sees it, and nobody is asked about one that does not fit', async () => {
   const patchText = '*** Begin Patch\n*** Update File: a\n-one\n+1\n*** End Patch'
   const edit = { path: 'a', oldString: 'one', newString: '1' }
   engine = await startTestEngine({
@@ -72,14 +72,14 @@ test('who is asked about a change sees it, as far as it fits', async () => {
   await writeFile(join(engine.folder, 'a'), 'one\n')
   await engine.prompt('Go')
   const diffs: (string | undefined)[] = []
-  for (let number = 1; number <= 5; number++) {
+  for (let number = 1; number <= 4; number++) {
     const { id, diff } = await engine.event('permission.asked', number)
     diffs.push(diff?.slice(diff.indexOf('@@')))
     await reply(id, number > 1 && number < 4 ? 'reject' : 'once')
   }
   await engine.wait()
   const change = '@@ -1 +1 @@\n-one\n+1\n'
-  expect(diffs).toEqual([change, change, change, undefined, expect.stringContaining('+new')])
+  expect(diffs).toEqual([change, change, change, expect.stringContaining('+new')])
 })
 
 test('a patch into a protected folder writes nothing', async () => {

@@ -1,3 +1,4 @@
+import { isAbsolute } from 'node:path'
 import { Deferred, Effect } from 'effect'
 import { EngineError, EngineToolError } from '../contract/common.ts'
 import type { PermissionEvaluateEvent, PermissionRequest } from '../contract/plugin.ts'
@@ -56,14 +57,17 @@ export function makePermission(needs: Needs): Permission {
       const reason = event.message === message ? '' : event.message
       return yield* refused('rule', reason || `Permission denied: ${action}.`)
     }
-    if (event.effect === 'ask') yield* ask(request, event, ruled === 'ask' && !event.eachTime, call?.outermostID)
+    if (event.effect !== 'ask') return
+    const diff = yield* diffIn(request, event)
+    const shown = { ...(diff && { diff }), ...(call && { callID: call.outermostID }) }
+    yield* ask(request, event, ruled === 'ask' && !event.eachTime, shown)
   })
 
   const ask = (
     request: PermissionRequest,
     { eachTime, message, reasons }: PermissionEvaluateEvent,
     byRule: boolean,
-    callID?: string,
+    shown: { readonly diff?: string; readonly callID?: string },
   ) =>
     Effect.acquireUseRelease(
       Effect.sync(() => {
@@ -73,9 +77,7 @@ export function makePermission(needs: Needs): Permission {
         open.set(question.id, question)
         const always = toSave.map(({ resource }) => resource)
         const asked = { sessionID, id: question.id, action, resources, message, reasons, always }
-        const diff = diffIn(request)
-        const more = { ...(input && { input }), ...(diff && { diff }), ...(callID && { callID }) }
-        events.publish('permission.asked', { ...asked, ...more })
+        events.publish('permission.asked', { ...asked, ...(input && { input }), ...shown })
         return question
       }),
       ({ answer }) => Deferred.await(answer),
@@ -115,13 +117,17 @@ export function makePermission(needs: Needs): Permission {
   }
 }
 
-/** Nothing for a change that doesn't fit: once it is allowed, the call says why. */
-function diffIn({ diff }: PermissionRequest): string | undefined {
-  try {
-    return diff?.()
-  } catch {
-    return
-  }
+/**
+ * A change that doesn't fit is worth no question. But where the agent may not just look, that would tell it what a file
+ * holds: there the call says so once it is allowed.
+ */
+function diffIn({ diff, resources }: PermissionRequest, { reasons }: PermissionEvaluateEvent) {
+  const isOpen = reasons.length === 0 && !resources.some((resource) => isAbsolute(resource))
+  return Effect.try({ try: () => diff?.(), catch: (error) => error }).pipe(
+    Effect.catch((error) =>
+      isOpen && error instanceof EngineToolError ? Effect.fail(error) : Effect.succeed(undefined),
+    ),
+  )
 }
 
 /** The call comes to nothing, but hasn't failed: whoever looks at its end can tell by the metadata. */

@@ -62,9 +62,12 @@ export const followOutput = Effect.fnUntraced(function* (
   }
 })
 
+/** Requests to a terminal's keyboard, which Node's function leaves half there: `ESC [ > 4 ; 2 m`. */
+const keyboardModes = new RegExp(`${String.fromCharCode(27)}\\[[<=>][\\d;]*[a-z]`, 'gi')
+
 /** What a terminal would show: no colours, and only the last state of a line that was written over and over. */
 function asSeen(output: string): string {
-  const lines = stripVTControlCharacters(output).replaceAll('\0', '').split('\n')
+  const lines = stripVTControlCharacters(output.replace(keyboardModes, '')).replaceAll('\0', '').split('\n')
   return lines.map(lastState).join('\n')
 }
 

@@ -23,6 +23,7 @@ test.each(shells)('%s tells how each part of a pipe has ended, and the command s
   }
   expect(await run('(exit 3) | cat')).toEqual({ exit: 0, pipe: [3, 0], output: '' })
   expect(await run('cd / && yes | head -n 1')).toEqual({ exit: 0, pipe: [141, 0], output: 'y\n' })
+  expect(await run('echo --include=*.none | cat')).toMatchObject({ output: '--include=*.none\n' })
   expect(await run('echo a | grep b; exit 4')).toEqual({ exit: 4, pipe: [0, 1], output: '' })
   expect(await run('trap "echo Bye" EXIT; false | true')).toEqual({ exit: 0, pipe: undefined, output: 'Bye\n' })
   expect(await run('set -x; true | true')).toMatchObject({ pipe: [0, 0], output: expect.not.stringContaining('echo') })

@@ -2,7 +2,7 @@ import { execFile } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { appendFile, mkdir, readFile, stat, truncate } from 'node:fs/promises'
 import { constants } from 'node:os'
-import { dirname } from 'node:path'
+import { basename, dirname } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { promisify } from 'node:util'
 import type { ShellCreateEvent } from '../contract/plugin.ts'
@@ -32,10 +32,11 @@ export interface ProcessEnd {
   readonly pipe?: readonly number[]
 }
 
-/** The user's shell. */
+/** The user's shell, if it reads command lines as models write them: others, such as fish, have a language of their own. */
 export function defaultShell(env: NodeJS.ProcessEnv): string {
   if (process.platform === 'win32') return env.ComSpec || 'cmd.exe'
-  return env.SHELL || (existsSync('/bin/bash') ? '/bin/bash' : '/bin/sh')
+  if (env.SHELL && /^(?:ba|z|da|a|m?k)?sh\b/.test(basename(env.SHELL))) return env.SHELL
+  return existsSync('/bin/bash') ? '/bin/bash' : '/bin/sh'
 }
 
 /**
@@ -52,7 +53,7 @@ export async function startCommand(event: ShellCreateEvent, outputFile: string):
   const byWindows = process.platform === 'win32' && /cmd(\.exe)?$/i.test(shell)
   const { pid, ended } = await startByHelper({
     program: shell,
-    arguments: byWindows ? ['/d', '/s', '/c', `"${command}"`] : ['-c', command],
+    arguments: byWindows ? ['/d', '/s', '/c', `"${command}"`] : [...optionsOf(shell), '-c', command],
     cwd,
     env,
     isVerbatim: byWindows,
@@ -61,6 +62,9 @@ export async function startCommand(event: ShellCreateEvent, outputFile: string):
   void endFlood(pid, outputFile)
   return { pid, ended: endOf(pid, ended).then(async (end) => withPipe(end, await codes?.())) }
 }
+
+/** In zsh, `grep --include=*.ts` would fail where no file is called so. Everywhere else the word stays as it is. */
+const optionsOf = (shell: string) => (basename(shell) === 'zsh' ? ['-o', 'nonomatch'] : [])
 
 const withPipe = (end: ProcessEnd, pipe: ProcessEnd['pipe']): ProcessEnd => ({ ...end, ...(pipe && { pipe }) })
 

@@ -40,6 +40,21 @@ test('a command gives what it printed, in the order it was printed, and how it e
   expect(metadata).toMatchObject({ status: 'exited', exit: 3 })
 })
 
+test('commands are written for a usual shell, whichever the person has chosen', async () => {
+  vi.stubEnv('SHELL', '/usr/bin/fish')
+  const { text } = await run({ command: 'x=1; for y in 2 3; do echo $x$y; done' })
+  vi.stubEnv('SHELL', undefined)
+  expect(text).toBe('12\n13')
+})
+
+test('git opens no editor, since nobody could write in it', async () => {
+  vi.stubEnv('GIT_EDITOR', 'false')
+  const git = 'git -c user.name=A -c user.email=a@b.example'
+  const amend = `${git} commit -q --allow-empty -m one && ${git} commit -q --allow-empty --amend`
+  const { text } = await run({ command: `git init -q && ${amend} && git log --format=%s` })
+  expect(text).toBe('one')
+})
+
 test("a command doesn't get what is only for the program", async () => {
   vi.stubEnv('TEST_PROVIDER_KEY', 'secret')
   engine = await startTestEngine({
@@ -135,7 +150,7 @@ test('a flood is ended before the disk is full', async () => {
 })
 
 test('the model reads what a terminal would show', async () => {
-  const { text } = await run({ command: String.raw`printf '\033[31mred\033[0m\r\n10%%\r99%%\ndone'` })
+  const { text } = await run({ command: String.raw`printf '\033[>4;2m\033[31mred\033[0m\r\n10%%\r99%%\ndone'` })
   expect(text).toBe('red\r\n99%\ndone')
 })
 

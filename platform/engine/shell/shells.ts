@@ -25,6 +25,8 @@ const keptShells = 200
 const keptFilesMs = 7 * 24 * 60 * 60 * 1000
 /** In bytes, for readers that name none. */
 const outputLimit = 64 * 1024
+/** Nobody can write in an editor: git takes the message that it proposes, as after a conflict. */
+const unattended = { GIT_EDITOR: 'true' }
 
 type Needs = Pick<
   EngineParts,
@@ -167,7 +169,7 @@ export const makeShells = Effect.fnUntraced(function* (
     run: ({ sessionID, command, cwd, limitMs, atLimit, onOutput }) =>
       Effect.uninterruptibleMask(
         Effect.fnUntraced(function* (restore) {
-          const env = { ...environment(), [engineNames.sessionVariable]: sessionID }
+          const env = { ...environment(), ...unattended, [engineNames.sessionVariable]: sessionID }
           const event: ShellCreateEvent = { command, cwd, shell: defaultShell(env), env }
           const session = store.sessions.get(sessionID)
           yield* restore(hooks.run('create.before', event, session && chosenModel(needs, session)?.providerID)).pipe(

@@ -15,14 +15,19 @@ const aliases: Readonly<Record<string, Readonly<Record<string, string>>>> = {
   bash: shell,
 }
 
+/** Models also call the built-in tools as they were called elsewhere: `Read`, `Bash`. */
+export function foldToolName(tool: string): string {
+  const name = tool.toLowerCase()
+  return Object.hasOwn(aliases, name) ? name : tool
+}
+
 /**
  * Gives every argument its one name, so that whoever checks a call sees the same path as the tool. The proper name wins
  * over its aliases.
  */
 export function foldArguments(tool: string, input: Readonly<Record<string, unknown>>): Record<string, unknown> {
   const folded = { ...input }
-  const names = Object.hasOwn(aliases, tool) ? aliases[tool] : {}
-  for (const [alias, name] of Object.entries(names ?? {})) {
+  for (const [alias, name] of Object.entries(aliases[foldToolName(tool)] ?? {})) {
     if (!Object.hasOwn(folded, alias)) continue
     folded[name] ??= folded[alias]
     delete folded[alias]

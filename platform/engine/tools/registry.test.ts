@@ -43,8 +43,8 @@ test('plugins change the tools again at every reload', async () => {
   expect(described()).toEqual([expected[0], 'grep: grep', expected[1]])
 })
 
-test('the arguments of built-in tools have one name', () => {
-  const { foldArguments } = registry()
+test('built-in tools and their arguments have one name', () => {
+  const { foldArguments, foldToolName } = registry()
   expect(foldArguments('edit', { file_path: 'a', old_string: 'b', replace_all: true, other: 1 })).toEqual({
     path: 'a',
     oldString: 'b',
@@ -54,6 +54,8 @@ test('the arguments of built-in tools have one name', () => {
   expect(foldArguments('read', { path: 'allowed', filePath: 'forbidden' })).toEqual({ path: 'allowed' })
   expect(foldArguments('bash', { cmd: 'ls', cwd: 'src' })).toEqual({ command: 'ls', workdir: 'src' })
   expect(foldArguments('mcp_read', { filePath: 'a' })).toEqual({ filePath: 'a' })
+  expect(foldArguments('Read', { file_path: 'a' })).toEqual({ path: 'a' })
+  expect(['Read', 'Bash', 'docs_Read'].map(foldToolName)).toEqual(['read', 'bash', 'docs_Read'])
 })
 
 test('a result that is too long goes to a file', async () => {

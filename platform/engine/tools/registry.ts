@@ -2,7 +2,7 @@ import { Effect } from 'effect'
 import { EngineError } from '../contract/common.ts'
 import type { EngineToolRegistry, RegisteredTool, ToolDefinition } from '../contract/plugin.ts'
 import type { EngineParts, ToolRegistry } from '../parts.ts'
-import { foldArguments } from './aliases.ts'
+import { foldArguments, foldToolName } from './aliases.ts'
 import { boundResult } from './bound-result.ts'
 
 type Tools = Map<string, RegisteredTool>
@@ -37,6 +37,7 @@ export function makeToolRegistry({ paths }: Pick<EngineParts, 'paths'>): ToolReg
     list: () => [...tools.values()],
     get: (id) => tools.get(id),
     foldArguments,
+    foldToolName,
     bound: (call, result) => boundResult(paths.toolOutput, call, result),
   }
 }

@@ -83,6 +83,16 @@ test('while tools run: each is told, its closing hooks run, and a prompt sent me
   expect(engine.model.requests[1]!.body.messages.at(-1)).toMatchObject({ content: 'Something else' })
 })
 
+test('while a command runs: the model reads what that had printed', async () => {
+  const command = 'echo half; sleep 60'
+  engine = await startTestEngine({ answers: [[{ call: 'shell', input: { command } }], ['I see.']] })
+  await engine.prompt('Run it')
+  await engine.event('session.tool.progress')
+  await engine.interrupt()
+  await engine.ask('What was that?')
+  expect(engine.model.requests[1]!.body.messages.at(-2).content).toBe('Interrupted.\nhalf')
+})
+
 test('while it waits for the next attempt, and when nothing runs', async () => {
   engine = await startTestEngine({ answers: [{ status: 503, headers: { 'retry-after': '30' } }] })
   await engine.prompt('Go')

@@ -1,4 +1,4 @@
-import { Effect, Predicate } from 'effect'
+import { Effect } from 'effect'
 import { contextMessages } from '../compaction/checkpoint.ts'
 import type { Compaction } from '../compaction/compaction.ts'
 import { EngineError } from '../contract/common.ts'
@@ -10,6 +10,7 @@ import { endAnswer } from '../store/end-answer.ts'
 import type { EngineStore } from '../store/store.ts'
 import { writeAnswer } from './answer-writer.ts'
 import { resolveModel } from './chosen-model.ts'
+import { readArguments } from './read-arguments.ts'
 import type { Restore, Turn } from './turn.ts'
 
 type Needs = Pick<
@@ -101,21 +102,10 @@ function finishAnswer({ transcript, write }: EngineStore, answer: StoredAnswer, 
     transcript.saveAnswer(answer)
     for (const [index, part] of answer.content.entries()) {
       if (part.type !== 'tool' || part.state.status !== 'streaming') continue
-      const input = readArguments(part.state.raw)
-      if (input) part.state = { status: 'running', input }
+      const input = readArguments(part.name, part.state.raw)
+      if (typeof input !== 'string') part.state = { status: 'running', input }
       if (callMetadata[part.id]) part.providerMetadata = callMetadata[part.id]
       transcript.savePart(answer, index)
     }
   })
-}
-
-/** Undefined when the model's text is no JSON object. Some models write nothing for a tool without arguments. */
-function readArguments(raw: string): Readonly<Record<string, unknown>> | undefined {
-  if (raw.trim() === '') return {}
-  try {
-    const value: unknown = JSON.parse(raw)
-    return Predicate.isObject(value) && !Array.isArray(value) ? (value as Record<string, unknown>) : undefined
-  } catch {
-    return undefined
-  }
 }

@@ -4,6 +4,7 @@ import type { EngineToolResult, RegisteredTool, ToolCallEvent, ToolContext } fro
 import type { ResultPart, ToolState } from '../contract/records.ts'
 import type { EngineHooks, EngineParts, StoredAnswer, StoredCall } from '../parts.ts'
 import type { EngineStore } from '../store/store.ts'
+import { incompleteArguments, readArguments } from './read-arguments.ts'
 import { RunningCall } from './running-call.ts'
 import type { Restore } from './turn.ts'
 
@@ -29,6 +30,8 @@ interface Call {
   /** The model's own call, under whose id and name everything is reported. */
   readonly outermost: StoredCall
   readonly codemode: boolean
+  /** What it has told of its output so far. */
+  readonly progress: { output?: string }
   /** What is to happen once the outermost call was reported. */
   readonly afterwards: Effect.Effect<void, unknown>[]
 }
@@ -36,9 +39,8 @@ interface Call {
 /** Some answers hold hundreds of calls. All at once, they would hold up everything else. */
 const mostAtOnce = 8
 
-/** The texts for a model whose call came to nothing. */
+/** What a model reads of a call that was stopped. */
 const interruptedText = 'Interrupted.'
-const incompleteText = 'Tool call arguments were not completed.'
 
 export function makeToolCalls(
   { events, hooks, store, tools }: Pick<EngineParts, 'events' | 'hooks' | 'tools'> & { store: EngineStore },
@@ -58,18 +60,19 @@ export function makeToolCalls(
       store.transcript.savePart(answer, index)
     }
 
-    const sent = part.state.status === 'running' ? part.state.input : undefined
-    const input = sent && tools.foldArguments(name, sent)
-    if (sent && input) {
+    const read = part.state.status === 'streaming' ? readArguments(name, part.state.raw) : part.state.input
+    const sent = typeof read === 'string' ? {} : read
+    const input = typeof read === 'string' ? read : tools.foldArguments(name, read)
+    if (typeof input !== 'string') {
       save({ status: 'running', input: sent }, { ran: Date.now() })
       events.publish('session.tool.called', { ...ofCall, input })
     }
-    const call: Call = { id, calling, outermost: part, codemode: false, afterwards: [] }
+    const call: Call = { id, calling, outermost: part, codemode: false, progress: {}, afterwards: [] }
     // What hooks rewrite is seen by nobody else.
     const { status, result, error, interrupted } = yield* perform(call, name, structuredClone(input), restore)
 
-    const content = contentOf(result)
-    const end = { input: sent ?? {}, content, metadata: result?.metadata ?? error?.metadata ?? {} }
+    const content = contentOf(result ?? (interrupted ? { content: call.progress.output ?? [] } : undefined))
+    const end = { input: sent, content, metadata: result?.metadata ?? error?.metadata ?? {} }
     if (status === 'completed') {
       save({ status, ...end }, { completed: Date.now() })
       events.publish('session.tool.success', { ...ofCall, content, metadata: end.metadata })
@@ -83,11 +86,11 @@ export function makeToolCalls(
     for (const action of call.afterwards) background(action)
   })
 
-  /** Runs any call with its hooks; itself masked. `input` is undefined when the model's arguments were no record. */
+  /** Runs any call with its hooks; itself masked. Instead of arguments that can't be read it gets the reason. */
   const perform = Effect.fnUntraced(function* (
     call: Call,
     name: string,
-    input: Record<string, unknown> | undefined,
+    input: Record<string, unknown> | string,
     restore: Restore,
   ) {
     const { answer, sessionID } = call.calling
@@ -97,11 +100,11 @@ export function makeToolCalls(
       messageID: answer.id,
       agent: answer.agent,
       codemode: call.codemode,
-      tool: name,
-      input: input ?? {},
+      tool: tools.foldToolName(name),
+      input: typeof input === 'string' ? {} : input,
     }
     running.set(call.id, call)
-    const exit = yield* Effect.exit(restore(input ? execute(call, event) : fail(incompleteText)))
+    const exit = yield* Effect.exit(restore(typeof input === 'string' ? fail(input) : execute(call, event)))
     running.delete(call.id)
 
     const closed: EngineHooks['execute.after'] = Exit.isSuccess(exit)
@@ -143,6 +146,7 @@ export function makeToolCalls(
       progress: (progress) =>
         Effect.sync(() => {
           const { id, name } = call.outermost
+          if (typeof progress.output === 'string') call.progress.output = progress.output
           events.publish('session.tool.progress', { sessionID, messageID: answer.id, id, name, progress })
         }),
       tool: {
@@ -150,7 +154,7 @@ export function makeToolCalls(
           Effect.uninterruptibleMask(
             Effect.fnUntraced(function* (restore: Restore) {
               const inner = { ...call, id: `${call.id}.${++nested}`, codemode: options?.codemode ?? call.codemode }
-              const folded = Predicate.isObject(input) ? tools.foldArguments(targetID, input) : undefined
+              const folded = Predicate.isObject(input) ? tools.foldArguments(targetID, input) : incompleteArguments
               const { status, result, error } = yield* perform(inner, targetID, folded, restore)
               return status === 'completed' && result ? result : yield* error ?? fail(interruptedText)
             }),

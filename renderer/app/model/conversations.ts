@@ -73,6 +73,9 @@ export function upsertConversationSummary(
   return newestFirst([summary, ...list.filter(({ id }) => id !== summary.id)])
 }
 
+/** Of such a one only a prompt is known yet, that was said in another window. The host has its name and folder. */
+export const OTHER_WINDOW = 'other window'
+
 /** The list that is shown with what has arrived; of two states of a conversation the newer one stays. */
 export function mergeConversationSummaries(
   shown: readonly ConversationSummary[],
@@ -82,7 +85,7 @@ export function mergeConversationSummaries(
   let changed = false
   for (const summary of incoming) {
     const known = merged.get(summary.id)
-    if (known && known.updatedMs >= summary.updatedMs) continue
+    if (known && known.updatedMs >= summary.updatedMs && known.sourceDevice !== OTHER_WINDOW) continue
     merged.set(summary.id, summary)
     changed = true
   }

@@ -140,6 +140,15 @@ export const lastMessageId = (messages: readonly AppMessage[]): string => messag
 
 export const isOfThisPage = ({ id }: AppMessage): boolean => id.startsWith('msg-')
 
+/** A reply that was loaded goes on here: now this page knows more of it than the cloud. */
+export function goOnWith(
+  { messages, nextSeq }: Pick<AppModel, 'messages' | 'nextSeq'>,
+  place: number,
+): Pick<AppModel, 'messages' | 'nextSeq' | 'streaming'> {
+  const reply = { ...messages[place]!, id: `msg-${nextSeq + 1}`, isPartial: true }
+  return { messages: messages.with(place, reply), nextSeq: nextSeq + 1, streaming: true }
+}
+
 /** Appends a prompt to the transcript, and the reply that it waits for. */
 export function addPrompt(
   { messages, nextSeq }: Pick<AppModel, 'messages' | 'nextSeq'>,

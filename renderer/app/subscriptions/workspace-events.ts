@@ -12,9 +12,10 @@ import {
 import { decodeTBenchTaskOptions } from '#shared/contracts/tbench.ts'
 import type { IdeEvent } from '#shared/ipc/events.ts'
 import { type JsonRecord, listOf, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
-import { list, maybeFlag, recordReader, text, trimmed } from '#shared/json/readers.ts'
+import { list, maybeFlag, maybeText, recordReader, text, trimmed } from '#shared/json/readers.ts'
 import { decodeModelList } from '#shared/models/picker-models.ts'
 import { getIdeBridge } from '../../host-bridge/ide-bridge.ts'
+import type { SidebarMessages } from '../model/messages/sidebar.ts'
 import { AppMsg } from '../model/messages.ts'
 import { decodeClaudeDelegateSettings } from '../model/providers.ts'
 
@@ -81,6 +82,10 @@ const readers: { readonly [Kind in IdeEvent['kind']]?: (event: JsonRecord) => Ap
     return id ? AppMsg.QuestionResolvedReceived({ id, status: answer }) : null
   },
   chat_states: ({ chatStates }) => AppMsg.ChatStatesReceived({ chatStates: decodeChatStates(chatStates) }),
+  conversation_changed(told) {
+    const change = readConversationChange(told)
+    return change.id ? AppMsg.ConversationChanged(change) : null
+  },
   permission_asked: ({ request }) => {
     const permission = decodePermission(request)
     return permission && AppMsg.PermissionAskedReceived({ permission })
@@ -90,6 +95,13 @@ const readers: { readonly [Kind in IdeEvent['kind']]?: (event: JsonRecord) => Ap
     return id ? AppMsg.PermissionResolvedReceived({ id }) : null
   },
 }
+
+const readConversationChange = recordReader<SidebarMessages['ConversationChanged']>({
+  id: trimmed(),
+  title: maybeText,
+  pinned: maybeFlag,
+  archived: maybeFlag,
+})
 
 /** The whole state has the same fields as the events that tell its changes; their kinds stand beside the messages. */
 function stateMessages(state: JsonRecord): readonly (readonly [kind: string, message: AppMsg | null])[] {

@@ -126,6 +126,9 @@ export function resetAccount(model: AppModel): AppStep {
     creditsInfo: null,
     conversations: [],
     conversationsLoading: false,
+    sidebarSearchOpen: false,
+    sidebarSearchQuery: '',
+    foundConversations: [],
     renamingConversationId: null,
     renameConversationDraft: '',
     ...emptyTranscript,
@@ -139,6 +142,8 @@ export function resetAccount(model: AppModel): AppStep {
     rightPaneMode: 'closed',
     rightPaneExpanded: false,
     recoveryModalOpen: false,
+    toastNotice: null,
+    toastUndo: null,
     tp: { ...noTeamsProjects, rememberedTeamId: tp.rememberedTeamId },
     env: { ...env, environments, hosts, cachedRepos, loaded: false, loading: false, error: null },
     // What still comes for the old account finds another generation.

@@ -16,6 +16,11 @@ test('a changed file opens with its changes, and is read once when somebody want
   const opened = tell(chosen.model, loaded('src/a.ts', null, '@@ -1 +1 @@'))
   expect(opened.model.chatInfoPreview).toMatchObject({ mode: 'diff', loading: false, patch: '@@ -1 +1 @@' })
 
+  const changes = AppMsg.ChatInfoDiffLoaded({ branch: null, files: [{ ...changed, additions: 3 }] })
+  const grown = tell(opened.model, changes)
+  expect(grown.model.chatInfoPreview).toMatchObject({ additions: 3, patch: '@@ -1 +1 @@' })
+  expect(grown.asked).toEqual(chosen.asked)
+
   const whole = tell(opened.model, AppMsg.ChatInfoSwitchedPreviewMode({ mode: 'file' }))
   expect(whole.asked).toEqual([['LoadAppChatInfoFile', { path: 'src/a.ts', mode: 'file', hasChanges: false }]])
   expect(tell(whole.model, loaded('b.ts', 'other')).model).toBe(whole.model)

@@ -11,17 +11,28 @@ import { shownViz } from '../model/shown-viz.ts'
 
 /** The panel beside the conversation, and the approvals drawer. */
 export const chatInfoHandlers: AppHandlers<ChatInfoMessages> = {
-  ToggledChatInfoSidebar: (model) => {
+  ToggledChatInfoSidebar: (model, _, { page }) => {
     if (!isSignedInOrLocal(model.authState)) return model
-    // Open behind another pane, it can't be seen.
+    // Open behind another pane or the sidebar, it can't be seen.
     const isFree = model.rightPaneMode === 'closed' || (model.rightPaneMode === 'qwen4_inference' && !shownViz(model))
-    const isSeen = model.chatInfoOpen && isFree
-    return set(model, { chatInfoOpen: !isSeen, rightPaneMode: 'closed' })
+    const sidebarOpen = model.sidebarOpen && !page.narrow()
+    const isSeen = model.chatInfoOpen && isFree && sidebarOpen === model.sidebarOpen
+    return set(model, { chatInfoOpen: !isSeen, rightPaneMode: 'closed', sidebarOpen })
   },
   ClosedChatInfoSidebar: (model) => set(model, { chatInfoOpen: false }),
   ChatInfoToggledConnectors: (model) => set(model, { chatInfoConnectorsOpen: !model.chatInfoConnectorsOpen }),
   ChatInfoToggledFilesExpanded: (model) => set(model, { chatInfoFilesExpanded: !model.chatInfoFilesExpanded }),
-  ChatInfoDiffLoaded: (model, { branch, files }) => set(model, { chatInfoGitBranch: branch, chatInfoDiffFiles: files }),
+  ChatInfoDiffLoaded: (model, { branch, files }) => {
+    const { chatInfoPreview: open } = model
+    const changed = files.find(({ path }) => path === open?.path)
+    const { additions, deletions } = changed ?? {}
+    const chatInfoPreview = open && { ...open, additions, deletions, patch: changed ? open.patch : null }
+    return [
+      set(model, { chatInfoGitBranch: branch, chatInfoDiffFiles: files, chatInfoPreview }),
+      // What is shown of a file may be older than its changes.
+      open && LoadAppChatInfoFile({ path: open.path, mode: open.mode, hasChanges: changed !== undefined }),
+    ]
+  },
   McpConnectorsReceived: (model, { connectors }) => set(model, { mcpConnectors: connectors }),
 
   ChatInfoSelectedFile: (model, file) => {

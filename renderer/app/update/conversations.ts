@@ -15,7 +15,7 @@ import { keepShown, sameMessageList } from '../model/reloaded-transcript.ts'
 import { applySessionWakeups } from '../model/session-wakeups.ts'
 import { showConversation } from '../model/show-conversation.ts'
 import { applySubagentStatusToActivity } from '../model/subagents.ts'
-import { type AppMessage, canPutBack, isOfThisPage, lastMessageId } from '../model/transcript.ts'
+import { type AppMessage, canPutBack, goOnWith, isOfThisPage, lastMessageId } from '../model/transcript.ts'
 import { readSentPrompt } from './compose-prompt.ts'
 import { withFirstTitle } from './events/follow-revert.ts'
 import { openProject } from './projects.ts'
@@ -174,10 +174,7 @@ function resumeTurn(model: AppModel, turnId: string): AppStep {
   const { conversationId, cwd, messages, selectedModel } = model
   const reply = messages.at(-1)
   if (reply?.role !== 'assistant') return [model]
-  if (reply.streaming) {
-    const resumed = messages.with(-1, { ...reply, isPartial: true })
-    return [set(model, { messages: resumed, activeTurnId: turnId, streaming: true })]
-  }
+  if (reply.streaming) return [set(model, { ...goOnWith(model, messages.length - 1), activeTurnId: turnId })]
   const { activity, errorText, stopped, text } = reply
   const ending = stopped ? 'interrupted' : 'finished'
   const turn = { conversationId, turnId, text, activity, errorText, ending, cwd, model: selectedModel }

@@ -81,6 +81,16 @@ test('a search finds archived conversations too, and opening one brings it back'
   expect(opened.model.foundConversations[0]?.archived).toBeUndefined()
 })
 
+test('the list follows what is changed in another window', () => {
+  const model = { ...local, conversationId: 'open', conversations: [summary('a', 3), summary('open', 2)] }
+  const hear = (change: { id: string; title?: string; pinned?: boolean; archived?: boolean }) =>
+    tell(model, AppMsg.ConversationChanged(change))
+  expect(hear({ id: 'a', title: 'Named' }).model.conversations[0]).toEqual(summary('a', 3, { title: 'Named' }))
+  expect(idsOf(hear({ id: 'a', archived: true }).model.conversations)).toEqual(['open'])
+  expect(hear({ id: 'open', archived: true }).model).toBe(model)
+  expect(namesOf(hear({ id: 'fork', title: 'Fork' }))).toEqual(['ListNewestConversations'])
+})
+
 test('the list goes on where the host has more, before the person gets to its end', () => {
   const listedUntil = { id: 'b', updatedMs: 2 }
   const model = { ...local, conversations: [summary('a', 3), summary('b', 2)], listedUntil }

@@ -6,6 +6,7 @@ import type { AppModel } from '../model/app-model.ts'
 import type { AppHandlers, AppStep } from '../model/app-shape.ts'
 import {
   ListMoreConversations,
+  ListNewestConversations,
   SearchConversations,
   UpdateAppConversationMeta,
 } from '../model/commands/conversations.ts'
@@ -124,6 +125,19 @@ export const sidebarHandlers: AppHandlers<SidebarMessages> = {
     const [next, ...requests] = isOpened && isFree ? showConversation(listed, { id: summary.id }, page) : [listed]
     // The button that had the focus is gone. A conversation that is opened takes it after this.
     return [next, saveEntry(model, summary, { archived: false }), FocusChat({ id: summary.id }), ...requests]
+  },
+  ConversationChanged: (model, { id, title, pinned, archived }) => {
+    const { authAccountId: accountId, authState, conversations } = model
+    if (authState !== 'local_only') return model
+    const summary = conversations.find((known) => known.id === id)
+    if (archived) {
+      // Whoever has it open may go on with it.
+      const isOpen = id === model.conversationId
+      return isOpen ? model : set(model, { conversations: conversations.filter((known) => known !== summary) })
+    }
+    if (!summary) return [model, ListNewestConversations({ accountId })]
+    const changed = { ...summary, title: title ?? summary.title, pinned: pinned ?? summary.pinned }
+    return set(model, { conversations: conversations.map((known) => (known === summary ? changed : known)) })
   },
   SidebarMetaSettled: (model, { accountId, ok }) => {
     if (!ok) return showToast(model, 'The change could not be saved.')

@@ -92,7 +92,9 @@ const wasInterrupted = ({ interrupted, running }: ActivityItem) => interrupted =
 
 function describeView(item: ActivityItem): Described {
   const { found, output, path = '', running } = item
-  const problem = wasInterrupted(item) ? viewProblems.interrupted : found === false ? viewProblems.missing : null
+  const { interrupted, missing, refused } = viewProblems
+  const failure = output && output !== missing.output ? refused : missing
+  const problem = wasInterrupted(item) ? interrupted : found === false ? failure : null
   return {
     category: 'read',
     icon: 'file-text',
@@ -110,6 +112,8 @@ function describeView(item: ActivityItem): Described {
 const viewProblems = {
   interrupted: { verb: 'Interrupted', output: 'Interrupted before finishing.', statusTag: 'interrupted' },
   missing: { verb: 'Read', output: 'No such file.', statusTag: 'not found' },
+  /** The output says why. */
+  refused: { verb: 'Read', output: '', statusTag: '' },
 }
 
 // Commands
@@ -183,15 +187,19 @@ const tools: readonly ToolWords[] = [
 ]
 const anyCommand: ToolWords = { begins: /^/, category: 'exec', icon: 'terminal', running: 'Running', finished: 'Ran' }
 
+/** So the agent reads of a question that the person has answered in the message field. The answer stands below. */
+const unanswered = / \(no answer\)$/gm
+
 /** A longer command doesn't fit into its row. */
 const LONGEST_ROW_COMMAND = 84
 
 function describeCommand(item: ActivityItem): Described {
-  const { command = '', exit, running, timedOut, output = '', waitingPermission } = item
+  const { command = '', exit, running, timedOut, waitingPermission } = item
   const isInterrupted = wasInterrupted(item)
   const failed = isInterrupted || timedOut === true || Boolean(exit)
   const words = tools.find(({ begins }) => begins.test(command)) ?? anyCommand
   const { category, icon } = words
+  const output = category === 'question' ? (item.output?.replace(unanswered, '') ?? '') : (item.output ?? '')
   const argument = command.replace(words.begins, '').trim()
   const isInterruptedExec = category === 'exec' && isInterrupted
   const refusal = failed && output.startsWith(notRun) ? collapse(output.split('\n', 1)[0]!.slice(notRun.length)) : ''

@@ -108,6 +108,7 @@ const FormField = (props: FormFieldProps) => {
         <CheckboxControl
           key={`chk_${name}`}
           label={label}
+          description={description}
           checked={model.boolValues[name] === true}
           disabled={disabled}
           testId={`mcp-elicit-bool-${name}`}

@@ -36,6 +36,7 @@ const BooleanField = ({ field, answers, disabled, send }: QuestionFieldProps) =>
   <div class="vx-question-field">
     <CheckboxControl
       label={requiredLabel(field)}
+      description={noteOf(field) || undefined}
       checked={answers.boolValues[field.key] === true}
       disabled={disabled}
       testId={`question-field-bool-${field.key}`}
@@ -87,6 +88,7 @@ const MultiselectField = ({ field, answers, disabled, send }: QuestionFieldProps
           <div key={value}>
             <CheckboxControl
               label={label}
+              description={description}
               checked={answers.multiValues[key]?.includes(value) === true}
               disabled={disabled}
               testId={`question-field-multi-${key}-${value}`}

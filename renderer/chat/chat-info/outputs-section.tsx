@@ -114,7 +114,7 @@ const FileRow = ({ file, selected }: { file: ChatInfoFile; selected: boolean }) 
     <Row
       icon={fileIcons[kind]}
       title={name}
-      attrs={{ title: path }}
+      tooltip={path}
       selected={selected}
       control={
         source === 'diff' && additions + deletions > 0 && <DiffCounts additions={additions} deletions={deletions} />

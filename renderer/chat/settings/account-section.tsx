@@ -92,6 +92,7 @@ export const AccountSection = ({ model, onMessage }: AppPartProps) => {
                 variant="outline"
                 size="sm"
                 disabled={creditsBusy}
+                attrs={{ 'aria-label': 'Connect GitHub' }}
                 onClick={() => onMessage(AppMsg.CreditsClickedConnectGitHub())}
               >
                 Connect

@@ -25,12 +25,13 @@ const sizeInWords = / \(\+?[\d.]+ GiB\)/
 /** A file that adds an ability to a model. Switched on, it is loaded if need be. */
 export const CompanionRow = ({ name, companion, canFetch, busy, testId, onMessage, ...actions }: CompanionRowProps) => {
   const { active, description, enabled, error, expectedBytes, installed } = companion
+  const subtitle = error ?? description.replace(sizeInWords, '')
   const state = active ? 'Active' : installed ? 'Installed' : formatBytes(expectedBytes)
   return (
     <Row
       size="settings"
       title={name}
-      subtitle={error ?? description.replace(sizeInWords, '')}
+      subtitle={subtitle}
       subtitleTone={error ? 'alert' : undefined}
       control={
         <>
@@ -51,6 +52,7 @@ export const CompanionRow = ({ name, companion, canFetch, busy, testId, onMessag
             checked={enabled}
             disabled={busy || (!installed && !canFetch)}
             ariaLabel={name}
+            description={subtitle}
             onCheckedChange={(on) => onMessage(actions.toggle(on))}
           />
         </>

@@ -26,5 +26,5 @@ export function describeServer(
   return standing({ state: 'semantic', tone: 'alert' }, shorten(connection.error) || 'Could not connect')
 }
 
-/** Programs write a lot before they give up. */
-const shorten = (text: string) => (text.length > 200 ? `${text.slice(0, 200).trimEnd()}…` : text)
+/** Programs write a lot before they give up. More follows on the line, so that it has no full stop. */
+const shorten = (text: string) => (text.length > 200 ? `${text.slice(0, 200).trimEnd()}…` : text.replace(/\.$/, ''))

@@ -4,6 +4,8 @@ import { SettingsField } from './settings-fold.tsx'
 
 export interface KeyFormProps {
   readonly label: string
+  /** What it is good for. */
+  readonly purpose?: string
   readonly draft: string
   /** There is one already, which nobody gets to see again. */
   readonly saved: boolean
@@ -14,7 +16,7 @@ export interface KeyFormProps {
 }
 
 /** Keeps a secret: one types it, saves it, and can only remove it later. */
-export const KeyForm = ({ label, draft, saved, busy, onInput, onSave, onClear }: KeyFormProps) => {
+export const KeyForm = ({ label, purpose, draft, saved, busy, onInput, onSave, onClear }: KeyFormProps) => {
   const isTyped = draft.trim() !== ''
   return (
     <form
@@ -27,7 +29,7 @@ export const KeyForm = ({ label, draft, saved, busy, onInput, onSave, onClear }:
         <Input
           type="password"
           value={draft}
-          placeholder={saved ? 'Saved' : undefined}
+          placeholder={saved ? 'Saved' : purpose}
           ariaLabel={label}
           attrs={{ autocomplete: 'off' }}
           onInput={onInput}

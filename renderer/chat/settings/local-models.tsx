@@ -41,12 +41,12 @@ export const LocalModels = ({ model, onMessage }: AppPartProps) => {
         title="Local models"
         testId="app-settings-local-models"
         rows={[
-          // A server that runs is all that counts.
-          (hardware.supported || server !== 'ready') && (
+          // Who has a model that runs need not hear of those that don't.
+          (hardware.supported || !canRun) && (
             <Row
               key="hardware"
               size="settings"
-              {...deviceTexts(snapshot, canRun)}
+              {...deviceTexts(snapshot)}
               control={
                 <>
                   <Button
@@ -187,13 +187,12 @@ const ComeIntoView = port('settings/ComeIntoView', (notice) => {
   if (notice.closest('main')?.scrollTop) notice.scrollIntoView({ block: 'nearest' })
 })
 
-function deviceTexts({ hardware, modelsRootDir, qwen4 }: LocalModelSnapshot, canRun: boolean) {
+function deviceTexts({ hardware, modelsRootDir, qwen4 }: LocalModelSnapshot) {
   // Whichever model is chosen.
   if (qwen4?.server.state === 'ready') return { title: 'Model server', subtitle: `Runs at ${qwen4.server.baseUrl}` }
   if (hardware.supported) {
     return { title: hardwareSummaryText(hardware), subtitle: `${formatBytes(hardware.freeDiskBytes)} free for models` }
   }
-  if (canRun) return { title: "This device can't run the models below.", subtitle: hardware.reason }
   const ownServer = qwen4?.server.baseUrl
   if (ownServer) return { title: 'No model server', subtitle: `Nothing answers at ${ownServer}` }
   // Its server takes any model, and does without a GPU.
@@ -227,7 +226,14 @@ const ServerRow = ({ server, address, canStop, busy, onMessage }: ServerRowProps
       subtitleTone={server === 'failed' ? 'alert' : undefined}
       control={
         <>
-          <Button color="secondary" variant="outline" size="sm" disabled={busy} onClick={() => onMessage(message)}>
+          <Button
+            color="secondary"
+            variant="outline"
+            size="sm"
+            disabled={busy}
+            attrs={{ 'aria-label': `${label} the server` }}
+            onClick={() => onMessage(message)}
+          >
             {label}
           </Button>
           {messageMenu({

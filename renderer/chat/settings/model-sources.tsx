@@ -63,7 +63,7 @@ export const ModelSources = ({ model, snapshot, onMessage }: LocalModelsProps) =
                 value={String(swarmSeeding.maxUploadMbps)}
                 items={uploadLimits(swarmSeeding.maxUploadMbps).map((limit) => ({
                   value: String(limit),
-                  label: limit === 0 ? 'None' : `${limit} MB/s`,
+                  label: limit === 0 ? 'No limit' : `${limit} MB/s`,
                 }))}
                 ariaLabel="Upload limit"
                 onPicked={({ value }) => onMessage(AppMsg.LocalModelSelectedSwarmUploadLimit({ value }))}
@@ -82,6 +82,7 @@ export const ModelSources = ({ model, snapshot, onMessage }: LocalModelsProps) =
         <FormRow key="token">
           <KeyForm
             label="Hugging Face token"
+            purpose="For models behind a login"
             draft={model.localModelHfTokenDraft}
             saved={hfTokenConfigured}
             busy={busy}
@@ -94,6 +95,7 @@ export const ModelSources = ({ model, snapshot, onMessage }: LocalModelsProps) =
           <FormRow key="key">
             <KeyForm
               label="Driftmark key"
+              purpose="To publish models"
               draft={model.localModelDriftmarkKeyDraft}
               saved={swarmSeeding.driftmarkKeyConfigured}
               busy={busy}

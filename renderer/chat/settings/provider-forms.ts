@@ -1,6 +1,8 @@
 import type { ErgoStatus, FireworksStatus, SubqStatus } from '#shared/contracts/status.ts'
+import { ERGO_MODEL_OPTION_ID, FIREWORKS_MODEL_OPTION_ID, SUBQ_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
 import type { AppModel } from '../../app/model/app-model.ts'
 import { AppMsg } from '../../app/model/messages.ts'
+import { modelDisplayName } from '../../base/model-names.ts'
 import type { StatusRingProps } from '../../ui/primitives/status-ring.tsx'
 
 /** How a server or a key of the person's own is set, as data. */
@@ -48,7 +50,7 @@ const ergoForm = (model: AppModel, status: ErgoStatus): ProviderForm => ({
   id: 'provider-ergo',
   testId: 'app-settings-ergo-server',
   name: 'Ergo server',
-  state: stateOf(status, status.configured, status.url),
+  state: stateOf(status, status.configured, status.url || modelDisplayName(ERGO_MODEL_OPTION_ID)),
   busy: model.ergoActionBusy,
   error: model.ergoError,
   fields: [
@@ -75,7 +77,7 @@ const subqForm = (model: AppModel, status: SubqStatus): ProviderForm => ({
   id: 'provider-subq',
   testId: 'app-settings-subq',
   name: 'SubQ',
-  state: stateOf(status, status.configured),
+  state: stateOf(status, status.configured, modelDisplayName(SUBQ_MODEL_OPTION_ID)),
   busy: model.subqActionBusy,
   error: model.subqError,
   fields: [keyField(model.subqApiKeyDraft, status.configured, (value) => AppMsg.SubqApiKeyDraftChanged({ value }))],
@@ -94,7 +96,7 @@ const fireworksForm = (model: AppModel, status: FireworksStatus): ProviderForm =
   id: 'provider-fireworks',
   testId: 'app-settings-fireworks',
   name: 'Fireworks',
-  state: stateOf(status, status.hasApiKey),
+  state: stateOf(status, status.hasApiKey, modelDisplayName(FIREWORKS_MODEL_OPTION_ID)),
   busy: model.fireworksActionBusy,
   error: model.fireworksError,
   fields: [
@@ -126,14 +128,16 @@ const keyField = (value: string, isSaved: boolean, change: ProviderField['change
   change,
 })
 
+/** The names of services say nothing to whoever doesn't know them: what one gets there stands beside. */
 function stateOf(
   { reachable, checkedAtMs }: ErgoStatus | SubqStatus | FireworksStatus,
   isSetUp: boolean,
-  where = '',
+  what: string,
 ): ProviderState {
-  if (reachable) return { ring: { state: 'semantic', tone: 'ok' }, text: where ? `Connected · ${where}` : 'Connected' }
-  if (!isSetUp) return { ring: { state: 'idle' }, text: 'Not set up' }
+  const state = (ring: StatusRingProps, words: string) => ({ ring, text: `${words} · ${what}` })
+  if (reachable) return state({ state: 'semantic', tone: 'ok' }, 'Connected')
+  if (!isSetUp) return state({ state: 'idle' }, 'Not set up')
   return checkedAtMs > 0
-    ? { ring: { state: 'semantic', tone: 'alert' }, text: 'Not connected' }
-    : { ring: { state: 'idle' }, text: 'Not checked yet' }
+    ? state({ state: 'semantic', tone: 'alert' }, 'Not connected')
+    : state({ state: 'idle' }, 'Not checked yet')
 }

@@ -3,6 +3,7 @@ import type { AppMsg } from '../../app/model/messages.ts'
 import { Alert } from '../../ui/controls/alert.tsx'
 import { Input } from '../../ui/controls/input.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
+import { errorHeadline } from '../transcript/message-error.tsx'
 import type { ProviderForm } from './provider-forms.ts'
 import { SettingsField, SettingsFold } from './settings-fold.tsx'
 
@@ -46,7 +47,7 @@ export const ProviderSection = ({ form, openIds, onMessage }: ProviderSectionPro
               />
             </SettingsField>
           ))}
-          {error && <Alert color="danger" description={error} />}
+          {error && <Alert color="danger" description={inPlainWords(error)} />}
           <div class="vx-settings-actions">
             {others.map(({ label, message, disabled }) => (
               <Button
@@ -68,6 +69,12 @@ export const ProviderSection = ({ form, openIds, onMessage }: ProviderSectionPro
       </Port>
     </SettingsFold>
   )
+}
+
+/** There is room for the whole error where nobody has better words for it. */
+function inPlainWords(error: string): string {
+  const headline = errorHeadline(error)
+  return headline.endsWith('…') ? error : headline
 }
 
 /** The form opens below its row, maybe out of sight. */

@@ -14,6 +14,6 @@ export const SwitchRow = ({ title, subtitle, checked, onChange }: SwitchRowProps
     size="settings"
     title={title}
     subtitle={subtitle}
-    control={<SwitchControl checked={checked} ariaLabel={title} onCheckedChange={onChange} />}
+    control={<SwitchControl checked={checked} ariaLabel={title} description={subtitle} onCheckedChange={onChange} />}
   />
 )

@@ -37,6 +37,7 @@ export const ToolsRow = ({ server, state, connection, busy, ...on }: ToolsRowPro
               size="sm"
               disabled={busy}
               testId="app-tool-sign-in"
+              attrs={{ 'aria-label': `Sign in to ${displayName}` }}
               onClick={on.onSignIn}
             >
               Sign in

@@ -102,7 +102,7 @@ export const ToolServers = component<ToolServersShape>('ToolServers', {
             key="add"
             size="settings"
             label="Add a server"
-            subtitle="Agents ask before they change anything with it."
+            subtitle="Agents get its tools (MCP), and ask before they change anything with them."
             control={
               <DropdownMenu
                 triggerLabel="Add"

@@ -45,6 +45,7 @@ export const VariantRow = ({ snapshot, variant, active, busy, onMessage }: Varia
                 size="sm"
                 disabled={busy || !variant.supportedOnHardware}
                 testId={`app-local-model-${step.label.toLowerCase()}-${id}`}
+                attrs={{ 'aria-label': `${step.label} ${name}` }}
                 onClick={() => onMessage(step.message)}
               >
                 {step.label}

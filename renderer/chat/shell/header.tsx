@@ -158,12 +158,16 @@ type WaitingElsewhereProps = Pick<AppHeaderProps, 'states' | 'conversationId' | 
 const WaitingElsewhere = ({ states, conversationId, chatShown, onSelect }: WaitingElsewhereProps) => {
   const waiting = Object.keys(states).filter((id) => states[id] === 'waiting' && !(chatShown && id === conversationId))
   const [first] = waiting
-  if (!first) return null
   return (
-    <Button color="secondary" variant="ghost" size="sm" testId="app-waiting-chats" onClick={() => onSelect(first)}>
-      <StatusRing {...threadRing('waiting')} decorative />
-      {waiting.length === 1 ? 'A chat waits for you' : `${waiting.length} chats wait for you`}
-    </Button>
+    // It is also heard.
+    <div class="contents" role="status">
+      {first && (
+        <Button color="secondary" variant="ghost" size="sm" testId="app-waiting-chats" onClick={() => onSelect(first)}>
+          <StatusRing {...threadRing('waiting')} decorative />
+          {waiting.length === 1 ? 'A chat waits for you' : `${waiting.length} chats wait for you`}
+        </Button>
+      )}
+    </div>
   )
 }
 

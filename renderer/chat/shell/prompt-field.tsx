@@ -5,11 +5,12 @@ import type { AppModel } from '../../app/model/app-model.ts'
 import { draftIn, type QueuedFollowUp } from '../../app/model/composer-fields.ts'
 import { AppMsg } from '../../app/model/messages.ts'
 import type { AppMessage } from '../../app/model/transcript.ts'
+import { readSentPrompt } from '../../app/update/compose-prompt.ts'
 import { imageRejectionText, missingProjector, modelRejectsImages } from '../../base/image-models.ts'
+import type { PromptHistoryEntry } from '../../composer/model.ts'
 import type { PageCommand } from '../../composer/suggest/slash-commands.ts'
 import { VXComposer } from '../../composer/view/composer.tsx'
 import { hasMobileBridge } from '../../host-bridge/phone-bridge.ts'
-import { readPrompt } from '../../session/prompt-parts.ts'
 import { Dictation } from '../../voice/view/dictation.tsx'
 import { LiveVoice } from '../../voice/view/live-voice.tsx'
 import { FileMentions } from '../commands/file-mentions.ts'
@@ -104,8 +105,11 @@ export const PromptField = ({ model, desktop, onMessage, onCommand }: PromptFiel
 const isBusy = ({ loadingConversationId, processingImages, submitting, unsent }: AppModel) =>
   submitting || processingImages || loadingConversationId !== '' || unsent === 'lacks files'
 
-/** As it was typed: without the documents that the agent got with it. */
-const historyEntry = perItem(({ id, text }: AppMessage) => ({ id, prompt: readPrompt(text).typed, chips: [] }))
+/** As it was typed, with what it refers to, but without the documents that the agent got with it. */
+const historyEntry = perItem((message: AppMessage): PromptHistoryEntry => {
+  const { prompt, chips } = readSentPrompt(message)
+  return { id: message.id, prompt, chips }
+})
 
 const promptHistory = derive((messages: readonly AppMessage[]) =>
   messages

@@ -51,7 +51,8 @@ function askedIn({ conversationId, pendingPermissions, pendingQuestions }: AppMo
 
 /** A failure is an alert by itself. */
 const answerOf = perItem(({ errorText, stopped, text }: AppMessage) => {
-  if (errorText || stopped) return ''
+  if (errorText) return ''
+  if (stopped) return 'Interrupted'
   const said = speakableText(text)
   return said.length > MOST_CHARS ? `${said.slice(0, MOST_CHARS)} …` : said
 })

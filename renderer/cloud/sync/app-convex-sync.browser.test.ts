@@ -216,6 +216,23 @@ test('a turn that ends with the program is over for other devices, too', async (
   expect([await takeUp(true), await takeUp(false)]).toEqual([[], [['Half', 'interrupted']]])
 })
 
+test('a slow start begins where something was said last', async () => {
+  const row = (externalId: string, updatedMs: number) => ({ externalId, title: externalId, updatedMs, lastEventSeq: 1 })
+  const page = open()
+  page.enter('kim')
+  page.takeList('kim', [row('c', 1), row('phone', 2)])
+  answer = ({ path }) => (path === 'conversations:list' ? new Promise(() => {}) : { status: 'success', value: [] })
+  const next = async () => {
+    const opened = open()
+    opened.enter('kim')
+    return (await opened.loadLatestConversation())?.conversationId
+  }
+  await page.saveUserMessage(turn)
+  expect(await next()).toBe('c')
+  await page.saveUserMessage({ ...turn, conversationId: 'new', title: 'Hi' })
+  expect(await next()).toBe('new')
+})
+
 /** What lies in the browser of Ada's unsent words. */
 async function storedTexts(): Promise<string[]> {
   const opening = indexedDB.open('vantrel_sync_cache_v1')

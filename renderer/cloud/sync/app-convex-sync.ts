@@ -11,7 +11,7 @@ import type { CloudSync, CloudTranscript, ReadHere } from './cloud-sync.ts'
 import { CONVERSATION_LIST, toConversationSummaries, toldSince } from './conversation-summaries.ts'
 import { type EntryChange, LeftChanges } from './left-changes.ts'
 import { isInHand, type LeftWrite, leaveWrites, noteWrite, readLeftWrites } from './left-writes.ts'
-import { LocalCache } from './local-cache.ts'
+import { LocalCache, type TurnWrite } from './local-cache.ts'
 import { isSealedText, SealedTexts } from './sealed-texts.ts'
 import { SearchableChats } from './searchable-chats.ts'
 import { type CloudSessionSnapshot, readSessionSnapshot, readTurnEvent, type TurnEvent } from './session-snapshot.ts'
@@ -98,8 +98,9 @@ export class AppConvexSyncService {
     const { length } = message.text
     const onStored = this.#note('prompt', message, { length, isFirst: Boolean(title), projectId })
     this.#note('reply', message, { length })
-    const make = async () => ({ operation: write.operation, conversationId, writes: [write] })
-    const isTaken = this.#writes.add(conversationId, make, onStored)
+    const said = { operation: write.operation, conversationId, writes: [write] }
+    void this.#keepInList({ ...said, createdAtMs: createdMs })
+    const isTaken = this.#writes.add(conversationId, async () => said, onStored)
     if (projectId) void this.#changes.keep(this.#writes.accountId, conversationId, { projectId })
     return isTaken
   }
@@ -236,6 +237,13 @@ export class AppConvexSyncService {
     this.#keep(accountId, 'conversations', known)
     if (accountId === this.#writes.accountId) this.#search.takeList(accountId, known)
     return this.#withOwn(rows)
+  }
+
+  /** The program may end before the cloud tells its list again, and begins with the newest conversation. */
+  async #keepInList(said: TurnWrite) {
+    const { accountId } = this.#writes
+    const kept = await this.#cache.get(accountId, 'conversations')
+    this.#keep(accountId, 'conversations', withUnsentChats(listOf(kept, recordOf), [said]))
   }
 
   #withOwn(rows: readonly JsonRecord[]): readonly JsonRecord[] {

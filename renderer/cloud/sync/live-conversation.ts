@@ -9,10 +9,7 @@ const LONGEST_LIVE_SEQ = 4096
 
 type Read = () => Promise<SyncedConversationSnapshot | null>
 
-/**
- * Keeps one conversation current. What the cloud tells is held back until it has all that was said here: otherwise words
- * would vanish from the screen and come back.
- */
+/** Keeps one conversation current. What was said here and the cloud doesn't have yet stands in what it tells. */
 export class LiveConversation {
   readonly #sync: AppConvexSyncService
   readonly #id: string
@@ -22,7 +19,6 @@ export class LiveConversation {
   /** The newest request; those before it that haven't begun are dropped. */
   #next: Read | null = null
   #isReading = false
-  #isHeldBack = false
   #isClosed = false
 
   constructor(
@@ -56,9 +52,6 @@ export class LiveConversation {
         },
         ask: async () => {},
       }),
-      sync.onWriteSettled((settledId) => {
-        if (settledId === id && this.#isHeldBack) void load()
-      }),
     ]
   }
 
@@ -75,15 +68,10 @@ export class LiveConversation {
     while (this.#next && !this.#isClosed) {
       const now: Read = this.#next
       this.#next = null
-      const snapshot = this.#mustWait() ? null : await now()
-      if (snapshot && !this.#mustWait()) this.#show(snapshot)
+      const snapshot = await now()
+      if (snapshot) this.#show(snapshot)
     }
     this.#isReading = false
-  }
-
-  #mustWait(): boolean {
-    this.#isHeldBack = this.#sync.hasInFlightWrite(this.#id)
-    return this.#isHeldBack
   }
 
   #show(snapshot: SyncedConversationSnapshot) {

@@ -1,23 +1,26 @@
-import { type JsonRecord, listOf, recordOf, trimmedTextOf } from '#shared/json/fields.ts'
+import { type JsonRecord, listOf, numberOf, recordOf, trimmedTextOf } from '#shared/json/fields.ts'
 import type { TurnWrite } from './local-cache.ts'
 import { type CloudSessionSnapshot, readTurnEvent, type TurnEvent } from './session-snapshot.ts'
 
 /** Chats as they are with what was said and the cloud doesn't have. */
 
-/** Conversations as the backend tells them, with those that have begun meanwhile. */
+/** Conversations as the backend tells them, with those that have begun or gone on meanwhile. */
 export function withUnsentChats(rows: readonly JsonRecord[], unsent: readonly TurnWrite[]): readonly JsonRecord[] {
   const known = new Set(rows.map(({ externalId }) => externalId))
+  const lastMs = new Map<unknown, number>()
+  for (const { conversationId, createdAtMs } of unsent) lastMs.set(conversationId, createdAtMs)
   // Only the first message of a conversation has a title.
   const begun = unsent.filter(
     ({ conversationId, writes }) => !known.has(conversationId) && trimmedTextOf(writes[0]?.title),
   )
   return [
-    ...rows,
-    ...begun.map(
-      ({ conversationId: externalId, createdAtMs: updatedMs, writes: [{ title, workspace, sourceDevice } = {}] }) => {
-        return { externalId, title, workspace, sourceDevice, updatedMs, lastEventSeq: 1 }
-      },
-    ),
+    ...rows.map((row) => {
+      const updatedMs = lastMs.get(row.externalId) ?? 0
+      return updatedMs > (numberOf(row.updatedMs) ?? 0) ? { ...row, updatedMs } : row
+    }),
+    ...begun.map(({ conversationId: externalId, writes: [{ title, workspace, sourceDevice } = {}] }) => {
+      return { externalId, title, workspace, sourceDevice, updatedMs: lastMs.get(externalId), lastEventSeq: 1 }
+    }),
   ]
 }
 

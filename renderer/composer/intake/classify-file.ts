@@ -8,7 +8,8 @@ export interface FileClass {
 
 /** What a file is that is no image. Its ending says more than the type that the system tells, if it tells any. */
 export function classifyAttachmentFile({ name, type }: Pick<File, 'name' | 'type'>): FileClass {
-  const ending = /.\.([^.]+)$/.exec(name.trim())?.[1]?.toLowerCase() ?? ''
+  // Some files are known by their whole name, such as a Dockerfile.
+  const ending = /^(?:.+\.)?([^.]+)$/.exec(name.trim())?.[1]?.toLowerCase() ?? ''
   const told = type.split(';', 1)[0]!.trim().toLowerCase() || 'application/octet-stream'
   const known = kinds.find(([, endings]) => endings.includes(ending))
   if (known) return { category: known[0], mimeType: known[2] ?? told }

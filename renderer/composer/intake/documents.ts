@@ -21,6 +21,8 @@ export const intakeDocuments = (
 async function readDocument(file: File, sessionId: string): Promise<FileAttachment | string> {
   const { name, size: sizeBytes } = file
   const { category, mimeType } = classifyAttachmentFile(file)
+  if (category === 'binary' && !(await canBeRead(file)))
+    return `${couldNotAttach(file)} A folder can be chosen as the working folder.`
   if (category === 'binary') return `Unsupported file format "${name}".`
   if (sizeBytes === 0) return `"${name}" is empty.`
   if (sizeBytes > MOST_BYTES) return `"${name}" exceeds the ${formatByteSize(MOST_BYTES)} upload limit.`
@@ -44,10 +46,24 @@ async function readDocument(file: File, sessionId: string): Promise<FileAttachme
   }
 }
 
+/** A folder that is dropped looks like a file without an ending, until somebody reads it. */
+const canBeRead = (file: File) =>
+  file
+    .slice(0, 1)
+    .arrayBuffer()
+    .then(
+      () => true,
+      () => false,
+    )
+
 async function readText(file: File): Promise<string> {
   const bytes = new Uint8Array(await file.arrayBuffer())
-  return new TextDecoder(encodingOf(bytes)).decode(bytes)
+  const text = new TextDecoder(encodingOf(bytes)).decode(bytes)
+  return isMisread(text) ? new TextDecoder('windows-1252').decode(bytes) : text
 }
+
+/** Spreadsheets still write the old encoding of Windows. Read as UTF-8, it has no letter beyond ASCII that isn't broken. */
+const isMisread = (text: string) => text.includes('\ufffd') && !/[\u0080-\ufffc]/.test(text)
 
 /** Some programs of Windows write UTF-16, and say so in the first two bytes. */
 function encodingOf([first, second]: Uint8Array): string {

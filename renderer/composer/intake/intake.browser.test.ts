@@ -65,6 +65,8 @@ test('texts and PDFs are read; what only the cloud can read is refused', async (
     new File(['plain'], 'notes', { type: 'text/plain; charset=utf-8' }),
     new File(['1\t2'], 'data', { type: 'text/tab-separated-values' }),
     new File([new Uint8Array([0xff, 0xfe, 0xe9, 0, 0x3b, 0])], 'prices.csv'),
+    new File([new Uint8Array([0x4f, 0xf6, 0x3b])], 'old.csv'),
+    new File(['FROM scratch'], 'Dockerfile'),
     new File(['PK'], 'letter.docx'),
   ]
   const { attachments, error } = await intakeDocuments(files, 0)
@@ -75,9 +77,12 @@ test('texts and PDFs are read; what only the cloud can read is refused', async (
     { name: 'notes', category: 'text', mimeType: 'text/plain' },
     { name: 'data', category: 'csv', mimeType: 'text/csv' },
     { name: 'prices.csv', extractedText: 'é;' },
+    { name: 'old.csv', extractedText: 'Oö;' },
+    { name: 'Dockerfile', category: 'code' },
   ])
 
   const refuse = async (file: File) => (await intakeDocuments([file], 0)).error
+  expect(await refuse(new File(['KEY=1'], '.env'))).toBe('Unsupported file format ".env".')
   expect(await refuse(new File(['x'], 'archive.tar.gz'))).toBe('Unsupported file format "archive.tar.gz".')
   expect(await refuse(new File([], 'a.pdf'))).toBe('"a.pdf" is empty.')
   expect(await refuse(new File([new Uint8Array(2 ** 24 + 1)], 'a.log'))).toBe('"a.log" exceeds the 16 MB upload limit.')

@@ -3,7 +3,7 @@ export const LOOSE_MATCH = 100
 
 /** How well a text fits what was typed; lower is better, null is no match. */
 export function scoreMatch(text: string, typed: string): number | null {
-  const [candidate, query] = [text.toLowerCase(), typed.trim().toLowerCase()]
+  const [candidate, query] = [comparable(text), comparable(typed.trim())]
   if (!query || candidate === query) return 0
   const excess = candidate.length - query.length
   if (candidate.startsWith(query)) return 2 + excess / 1000
@@ -15,6 +15,9 @@ export function scoreMatch(text: string, typed: string): number | null {
   const skipped = countSkipped(candidate, query)
   return skipped === null ? null : LOOSE_MATCH + skipped + excess / 100
 }
+
+/** Macs write an "ü" in names of files as two characters, keyboards as one. */
+const comparable = (text: string) => text.normalize().toLowerCase()
 
 /** The letters between the first and the last of the query's, when all are there in order. */
 function countSkipped(candidate: string, query: string): number | null {

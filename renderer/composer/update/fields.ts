@@ -54,7 +54,8 @@ export const fieldHandlers: ComposerHandlers<FieldMessages> = {
     if (ghost) return set(model, { dismissedSuggestionsKey: ghost.list, suggestionIndex: 0 })
     return props.running ? [model, Event.Stopped()] : model
   },
-  RequestedStop: (model) => [model, Event.Stopped()],
+  // The button is gone then.
+  RequestedStop: (model, _, props) => [model, Event.Stopped(), writeOn(props)],
   ClickedEnvironments: (model) => [model, Event.RequestedOpenEnvironments()],
   ClickedEnableAttach: (model) => [model, Event.RequestedEnableAttach()],
   ClickedVoice: (model) => [model, Event.ToggledDictation()],

@@ -82,14 +82,16 @@ export const intakeHandlers: ComposerHandlers<IntakeMessages> = {
       attachmentError: error ?? model.attachmentError,
     })
   },
-  CompletedProcessDocuments: (model, { attachments: fileAttachments, error }) => {
+  CompletedProcessDocuments: (model, { attachments: fileAttachments, error }, { attachDisabledReason }) => {
     const [chosen, ...documentsInWork] = model.documentsInWork
+    // Images that were chosen with them are missing, too.
+    const refusal = model.attachmentError === attachDisabledReason ? `${attachDisabledReason} ` : ''
     if (chosen && chosen.chatId !== model.chat.id)
       return readForOther(set(model, { documentsInWork }), chosen.chatId, { fileAttachments })
     return set(model, {
       fileAttachments: [...model.fileAttachments, ...fileAttachments].slice(0, MOST_FILES),
       documentsInWork,
-      attachmentError: error ?? model.attachmentError,
+      attachmentError: error === null ? model.attachmentError : refusal + error,
     })
   },
 

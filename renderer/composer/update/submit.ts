@@ -37,7 +37,7 @@ export const submitHandlers: ComposerHandlers<SubmitMessages> = {
     return [startEditing(model, queued, props), writeOn(props)]
   },
   CancelledEditingQueued: (model, _, props) => [endEditing(model), writeOn(props)],
-  ClickedSendQueuedNow: (model, { id }) => [model, Event.RequestedSendQueuedNow({ id })],
+  ClickedSendQueuedNow: (model, { id }, props) => [model, Event.RequestedSendQueuedNow({ id }), writeOn(props)],
   ClickedRemoveQueued: (model, { id }, props) => [model, Event.RequestedRemoveQueued({ id }), writeOn(props)],
 }
 

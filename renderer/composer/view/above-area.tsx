@@ -86,6 +86,7 @@ function sharesRead(files: readonly FileAttachment[]): readonly number[] {
 
 const Images = ({ model, props, send }: ComposerParts) => {
   const { attachments, imagesInWork, attachmentError } = model
+  const { attachDisabledReason } = props
   if (attachments.length + imagesInWork.length === 0 && !attachmentError) return null
   return (
     <div class="vx-composer-images" data-testid="vx-composer-attachments">
@@ -107,7 +108,7 @@ const Images = ({ model, props, send }: ComposerParts) => {
       {attachmentError && (
         <div class="vx-composer-row vx-composer-error" role="alert" data-testid="vx-attachment-error">
           <span>{attachmentError}</span>
-          {props.canEnableAttach && attachmentError === props.attachDisabledReason && (
+          {props.canEnableAttach && attachDisabledReason && attachmentError.startsWith(attachDisabledReason) && (
             <Button color="secondary" variant="ghost" size="2xs" onClick={() => send(Msg.ClickedEnableAttach())}>
               Settings
             </Button>

@@ -113,6 +113,7 @@ const Workloads = ({ earn: { classes, earning }, model: { working }, send }: Ear
                   checked={enabled}
                   disabled={working.includes(`class:${id}`)}
                   ariaLabel={label}
+                  description={classHints[id]}
                   testId={`mesh-earn-class-${id}`}
                   onCheckedChange={(checked) => send(Msg.ChangedPreferences({ classes: { [id]: checked } }))}
                 />

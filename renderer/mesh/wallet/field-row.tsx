@@ -40,6 +40,7 @@ export const FieldRow = ({ draft, explanation, id, model, send, ...props }: Fiel
           value={model.drafts[draft]}
           placeholder={props.placeholder}
           ariaLabel={props.name}
+          attrs={{ 'aria-describedby': id(draft) }}
           readOnly={model.busy !== null} // a disabled one would lose the focus
           testId={props.testId}
           onKeyDown={({ composing, key }) => {

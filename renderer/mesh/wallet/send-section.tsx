@@ -58,53 +58,65 @@ export const SendSection = (here: Shown) => {
         paid && <Paid key="paid" {...paid} />,
       ]}
       after={
-        quoted?.quote.highFeeWarning && (
-          <Alert
-            color="warning"
-            description="Fee exceeds normal threshold for this payment."
-            testId="mesh-wallet-high-fee-warning"
-          />
-        )
+        <>
+          {/* Its row comes without a word to those who can't see it. */}
+          <p class="vx-sr-only" role="status">
+            {quoted && quoteTexts(quoted.quote).join(', ')}
+          </p>
+          {quoted?.quote.highFeeWarning && (
+            <Alert
+              color="warning"
+              description="Fee exceeds normal threshold for this payment."
+              testId="mesh-wallet-high-fee-warning"
+            />
+          )}
+        </>
       }
     />
   )
 }
 
+const quoteTexts = ({ amountSats, feeSats, rail }: QuotedProps['quote']) =>
+  [`${satsText(amountSats)} sats`, `${railName(rail)} · ${satsText(feeSats)} fee`] as const
+
 type QuotedProps = Shown & { quote: NonNullable<Shown['model']['quoted']>['quote'] }
 
-const Quoted = ({ id, model: { busy }, quote, send }: QuotedProps) => (
-  <Row
-    size="settings"
-    ring={quote.highFeeWarning ? rings.warn : rings.active}
-    title={`${satsText(quote.amountSats)} sats`}
-    subtitle={`${railName(quote.rail)} · ${satsText(quote.feeSats)} fee`}
-    hint={{ id: id('quote'), name: 'Quote', sentence: 'Verified by local policy before sending funds.' }}
-    testId="mesh-wallet-quote-confirm"
-    control={
-      <>
-        <Button
-          color="secondary"
-          variant="ghost"
-          size="sm"
-          disabled={busy !== null}
-          testId="mesh-wallet-cancel-quote"
-          onClick={() => send(Msg.ClickedWalletCancelQuote())}
-        >
-          Cancel
-        </Button>
-        <Button
-          size="sm"
-          loading={busy === 'pay'}
-          disabled={busy !== null}
-          testId="mesh-wallet-confirm-send"
-          onClick={() => send(Msg.ClickedWalletConfirmSend())}
-        >
-          Confirm send
-        </Button>
-      </>
-    }
-  />
-)
+const Quoted = ({ id, model: { busy }, quote, send }: QuotedProps) => {
+  const [title, subtitle] = quoteTexts(quote)
+  return (
+    <Row
+      size="settings"
+      ring={quote.highFeeWarning ? rings.warn : rings.active}
+      title={title}
+      subtitle={subtitle}
+      hint={{ id: id('quote'), name: 'Quote', sentence: 'Verified by local policy before sending funds.' }}
+      testId="mesh-wallet-quote-confirm"
+      control={
+        <>
+          <Button
+            color="secondary"
+            variant="ghost"
+            size="sm"
+            disabled={busy !== null}
+            testId="mesh-wallet-cancel-quote"
+            onClick={() => send(Msg.ClickedWalletCancelQuote())}
+          >
+            Cancel
+          </Button>
+          <Button
+            size="sm"
+            loading={busy === 'pay'}
+            disabled={busy !== null}
+            testId="mesh-wallet-confirm-send"
+            onClick={() => send(Msg.ClickedWalletConfirmSend())}
+          >
+            Confirm send
+          </Button>
+        </>
+      }
+    />
+  )
+}
 
 const ends = {
   sent: { ring: rings.ok, title: 'Payment sent' },

@@ -49,7 +49,10 @@ export const StudioInspector = (here: StudioHere) => {
         testId="app-surgery-inspector-card"
       />
       {!snapshot.activeScorecard && (
-        <p class="vx-studio-quiet">These figures were recorded elsewhere, as an example.</p>
+        <p class="vx-studio-quiet">
+          Surgery is a small change to a model that leaves most of it as it was. These figures were recorded elsewhere,
+          as an example.
+        </p>
       )}
       <Gates gates={snapshot.gates} />
       <div class="vx-studio-line">

@@ -44,20 +44,21 @@ export const SurgeryStudioView = (here: StudioHere) => {
             ring={ring}
             testId="app-surgery-header"
             onClose={isPopout ? undefined : () => props.onMessage(AppMsg.ClosedViz({ pane: 'surgery_studio' }))}
-          />
-          <span class="vx-viz-status" data-testid="app-surgery-status">
-            {ring.label}
-          </span>
-          <SelectControl
-            variant="ghost"
-            size="sm"
-            ariaLabel="Model family"
-            value={snapshot.modelFamily}
-            items={families}
-            testId="app-surgery-family-select"
-            onPicked={({ value }) => send(Msg.SurgeryStudioSelectedFamily({ family: surgeryFamilyOf(value) }))}
-          />
-          <StudioMenu {...here} />
+          >
+            <span class="vx-viz-status" data-testid="app-surgery-status">
+              {ring.label}
+            </span>
+            <SelectControl
+              variant="ghost"
+              size="sm"
+              ariaLabel="Model family"
+              value={snapshot.modelFamily}
+              items={families}
+              testId="app-surgery-family-select"
+              onPicked={({ value }) => send(Msg.SurgeryStudioSelectedFamily({ family: surgeryFamilyOf(value) }))}
+            />
+            <StudioMenu {...here} />
+          </PanelHeader>
         </div>
         <StyledTabs
           className="vx-viz-tabs"

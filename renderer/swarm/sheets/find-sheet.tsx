@@ -135,6 +135,9 @@ export const FindSheet = component<FindSheetShape>('SwarmFindSheet', {
             </Button>
           </form>
           <SheetError error={model.error} />
+          {model.error && !found?.ok && (
+            <p class="vx-swarm-none">If you have the link of a model, use "Add" instead.</p>
+          )}
           {found?.ok && found.onlineOutcome !== 'ok' && !isOffline && (
             <p class="vx-swarm-none" role="status" data-testid="swarm-dm-online-outcome">
               The online catalogue did not answer. This is what the offline index knows.
@@ -176,6 +179,7 @@ export const FindSheet = component<FindSheetShape>('SwarmFindSheet', {
                   <SwitchControl
                     checked={isOffline}
                     ariaLabel="Offline only"
+                    description="Search the index on this computer."
                     testId="swarm-dm-offline-switch"
                     onCheckedChange={(checked) => send(Msg.SwarmDmToggledOffline({ isOffline: checked }))}
                   />

@@ -77,7 +77,7 @@ export const ScreenView = (here: Shown) => {
         </div>
         {status && shown && (
           <TransferInspector
-            key={shown.id}
+            key={shown.filePath || shown.id}
             transfer={shown}
             status={status}
             models={props.models}

@@ -25,7 +25,11 @@ const update: SwarmScreenHandlers = {
     focus('screen'),
     model.inspected && focus(rowOf(model.inspected.id)),
   ],
-  ChoseView: (model, { view }) => set(model, { view }),
+  // Without transfers the whole screen is another one then, and the button that was pressed is gone.
+  ChoseView: (model, { view }, { models }) => [
+    set(model, { view }),
+    !models?.swarmSeeding?.torrents?.length && focus('screen'),
+  ],
   SwarmGraphOpenedTransfer: (model, { id }) => set(model, { view: 'list', inspected: { id, filePath: '' } }),
   SwarmToggledBundle: (model, { key }) => {
     const others = model.foldedBundles.filter((folded) => folded !== key)

@@ -61,7 +61,10 @@ export const TransferInspector = (props: TransferInspectorProps) => {
           <Icon name="x" />
         </Button>
       </header>
-      <p>{summaryOf(transfer)}</p>
+      <p>
+        {summaryOf(transfer)}
+        {isWaitingForImport(transfer) && ' To chat with this model, import it in the settings.'}
+      </p>
       {/* Of a download that has failed at once nothing is known. */}
       {(state !== 'error' || totalBytes > 0) && (
         <dl>
@@ -106,6 +109,10 @@ const Fact = ({ name, value }: { name: string; value: string }) => (
     <dd>{value}</dd>
   </div>
 )
+
+/** A file that came by a link lies in a folder of its own. The program chats only with models that it was told to use. */
+const isWaitingForImport = ({ filePath, state }: SwarmTransfer) =>
+  (state === 'unshared' || state === 'seeding') && /[\\/]swarm[\\/].*\.gguf$/i.test(filePath)
 
 function summaryOf({ connectedPeers, error, state }: SwarmTransfer): string {
   switch (state) {

@@ -16,6 +16,8 @@ export interface CheckboxControlProps {
   readonly parent?: boolean
   readonly label?: string
   readonly ariaLabel?: string
+  /** What stands below it and explains it, for screen readers. */
+  readonly description?: string
   /** On which side of its label it stands. */
   readonly orientation?: 'left' | 'right'
   readonly className?: string
@@ -26,6 +28,7 @@ export interface CheckboxControlProps {
 export const CheckboxControl = ({
   label,
   ariaLabel = label,
+  description,
   orientation = 'left',
   className,
   testId,
@@ -39,6 +42,7 @@ export const CheckboxControl = ({
           type="button"
           class={className ? `vx-checkbox ${className}` : 'vx-checkbox'}
           aria-label={ariaLabel}
+          aria-description={description}
           data-testid={testId}
         >
           {indicator(

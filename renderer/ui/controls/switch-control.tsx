@@ -12,6 +12,8 @@ export interface SwitchControlProps {
   /** On which side of the switch the label stands. */
   readonly labelPosition?: 'start' | 'end'
   readonly ariaLabel?: string
+  /** What stands beside it and explains it, for screen readers. */
+  readonly description?: string
   readonly className?: string
   readonly testId?: string
   readonly onCheckedChange: (checked: boolean) => void
@@ -21,6 +23,7 @@ export const SwitchControl = ({
   label,
   labelPosition = 'end',
   ariaLabel = label,
+  description,
   className,
   testId,
   onCheckedChange,
@@ -33,6 +36,7 @@ export const SwitchControl = ({
           type="button"
           class={className ? `vx-switch-track ${className}` : 'vx-switch-track'}
           aria-label={ariaLabel}
+          aria-description={description}
           data-tone="monochrome"
           data-testid={testId}
         >

@@ -1,7 +1,4 @@
 import type { ComponentChildren } from 'preact'
-import { afterDraw, Port, port } from '#platform/page/index.ts'
-import { focusElement, isFocusVisible } from '../headless/document/focus.ts'
-import { documentActiveElement } from '../headless/document/nodes.ts'
 import { type AttributesOf, presentAttr } from '../headless/parts.ts'
 import type { ControlColor, ControlSize, ControlVariant } from '../tokens/controls.ts'
 import { LoadingRing } from './status-ring.tsx'
@@ -79,34 +76,11 @@ export const Button = ({
       {...attrs}
     >
       {loading && (
-        <Port of={ReturnFocus}>
-          <span class="vx-btn-working">
-            <LoadingRing size={14} />
-          </span>
-        </Port>
+        <span class="vx-btn-working">
+          <LoadingRing size={14} />
+        </span>
       )}
       <span class="vx-btn-inner">{children}</span>
     </button>
   )
 }
-
-/** A button that works is disabled, which takes the focus from it. When it is done, it gets that back. */
-const ReturnFocus = port('ui/ReturnFocus', (sign) => {
-  const button = sign.closest('button')
-  const focused = () => documentActiveElement(document)
-  if (!button || focused() !== button) return undefined
-  const ring = isFocusVisible(button)
-  const working = new AbortController()
-  let isAwaited = true
-  const leave = () => (isAwaited = false)
-  document.addEventListener('pointerdown', leave, { capture: true, signal: working.signal })
-  return {
-    detach() {
-      working.abort()
-      afterDraw(() => {
-        // Until somebody goes on, the focus is nowhere, or with the dialog around the button.
-        if (isAwaited && button.isConnected && focused()?.contains(button) !== false) focusElement(button, ring)
-      })
-    },
-  }
-})

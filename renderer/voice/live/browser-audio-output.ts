@@ -23,7 +23,7 @@ export class BrowserAudioOutput {
     if (samples.length === 0) return
     this.#context ??= new AudioContext()
     const context = this.#context
-    void context.resume()
+    context.resume().catch(() => {}) // the call has ended before the browser let it be heard
     const buffer = context.createBuffer(1, samples.length, sampleRate)
     buffer.copyToChannel(samples, 0)
     const piece = new AudioBufferSourceNode(context, { buffer })

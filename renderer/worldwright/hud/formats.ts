@@ -1,4 +1,4 @@
-import { PieceKind } from '../world/model.ts'
+import { AccessGate, PieceKind, WorldRole } from '../world/model.ts'
 
 const MINUTE_MS = 60_000
 
@@ -14,9 +14,11 @@ export function formatRelativeAge(atMs: number, nowMs: number): string {
 /** "2 KB" */
 export const formatByteSize = (bytes: number) => (bytes < 1024 ? `${bytes} B` : `${Math.round(bytes / 1024)} KB`)
 
-/** "hab_wall" becomes "hab wall", in names of kinds only: players choose their own. */
+const gameWords = [...PieceKind.literals, ...WorldRole.literals, ...AccessGate.fields.mode.literals]
+
+/** "hab_wall" becomes "hab wall", in the game's own names only: players choose theirs. */
 export const inWords = (summary: string) =>
-  PieceKind.literals.reduce((text, kind) => text.replaceAll(kind, kind.replaceAll('_', ' ')), summary)
+  gameWords.reduce((text, word) => text.replaceAll(word, word.replaceAll('_', ' ')), summary)
 
 /** Worlds often have the same name. */
 export const dayOf = (timeMs: number) =>

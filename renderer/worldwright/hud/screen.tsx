@@ -13,6 +13,8 @@ import type { Hud } from './hud-model.ts'
 import { ConflictModal, JoinModal, KickedModal, ParentApprovalModal } from './modals.tsx'
 import { isPresent } from './who-plays.ts'
 
+export const howToMove = 'W A S D walk · Space jumps · Drag looks'
+
 /** Everything over the picture. */
 export const Screen = (hud: Hud) => {
   const { parentReviewRequest, pendingInvite, dragActive, kickedReason, outageConflict, openPanel } = hud.game
@@ -56,7 +58,7 @@ const panels = [
 
 const TopBar = ({ hud }: { hud: Hud }) => (
   <div class="ww-topbar">
-    <div class="ww-name ww-auto" title="W A S D walk · Space jumps · Drag looks">
+    <div class="ww-name ww-auto" title={howToMove}>
       <StatusRing {...connectionRing(hud.game)} />
       <h1 class="ww-name-title">{hud.game.world.manifest.name}</h1>
       <span class="ww-muted">{statusText(hud.game, hud.nowMs)}</span>

@@ -6,8 +6,9 @@ import type { ModelDesk } from '../model-desk.ts'
 
 /** The servers of the models, and what they run on. */
 export const serverInvokes = invokeFamily<ModelServerCalls, ModelDesk>({
-  async localModelGetState({ buildSnapshot, ensureProbed }) {
+  async localModelGetState({ buildSnapshot, ensureProbed, inBackground, lookForServer }) {
     await ensureProbed()
+    inBackground(lookForServer())
     // Older pages read the snapshot from the answer itself.
     return { ok: true, ...buildSnapshot() }
   },

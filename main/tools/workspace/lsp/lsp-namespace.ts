@@ -33,8 +33,11 @@ export function createLspNamespace(manager: LspWorkspaceManager): DynamicNamespa
     readOnly: true,
     permission: 'lsp', // it is no server that the person has connected
     inputSchema: { type: 'object', properties, required: [...required], additionalProperties: false },
-    execute: async (input: JsonRecord, { cwd, signal }: { readonly cwd: string; readonly signal: AbortSignal }) =>
-      JSON.stringify(await answer(input, cwd, signal), null, 2),
+    execute: async (
+      // Models know the file by the name that it has for all other tools.
+      { path: filePath, ...input }: JsonRecord,
+      { cwd, signal }: { readonly cwd: string; readonly signal: AbortSignal },
+    ) => JSON.stringify(await answer({ filePath, ...input }, cwd, signal), null, 2),
   })
   return {
     namespace: 'lsp',
@@ -58,8 +61,11 @@ export function createLspNamespace(manager: LspWorkspaceManager): DynamicNamespa
           },
         },
         [],
-        ({ paths, severity }, cwd, signal) => {
-          const wish = { paths: listOf(paths, textOf), severity: severities.find((each) => each === severity) }
+        ({ filePath, paths, severity }, cwd, signal) => {
+          const wish = {
+            paths: listOf(paths ?? [filePath], textOf),
+            severity: severities.find((each) => each === severity),
+          }
           return manager.diagnostics(cwd, wish, signal)
         },
       ),

@@ -34,6 +34,8 @@ export interface SidebarMessages {
   CancelledRenameConversation: {}
   ArchivedConversation: { id: string }
   RestoredConversation: { summary: ConversationSummary; isOpened: boolean }
+  /** In any window, while nobody is signed in. */
+  ConversationChanged: { id: string; title?: string; pinned?: boolean; archived?: boolean }
   /** `accountId` is the one in which it was asked for. */
   SidebarMetaSettled: { accountId: string; ok: boolean }
 }

@@ -23,7 +23,8 @@ import { growingReply, isOwnTurn, setTurn, type Turn, turnOf } from './turn.ts'
 /** Ends what the agent is at, and begins its answer to the next prompt that waits for it. */
 export function endAnswer(model: AppModel, conversationId: string, event: EndedEvent, at: number): AppStep {
   const { submitting } = turnOf(model, conversationId)
-  const [ended, ...requests] = endTurn(model, turnOf(model, conversationId), event, at)
+  const [over, ...requests] = endTurn(model, turnOf(model, conversationId), event, at)
+  const ended = awaitNoOther(over, conversationId, wasStopped(event.ending))
   const answered = turnOf(ended, conversationId)
   const place = unreadPrompt(answered)
   if (place < 0) return [ended, ...requests]
@@ -49,6 +50,16 @@ function keepWaiting(model: AppModel, { conversationId, messages }: Turn, at: nu
   return set(setTurn(model, conversationId, { messages: read }), {
     queuedFollowUps: [...unread, ...model.queuedFollowUps],
   })
+}
+
+/** Whether the agent still reads what was said in another window, nobody knows here. After a stop it waits there. */
+function awaitNoOther(model: AppModel, conversationId: string, hasStopped: boolean): AppModel {
+  const { messages } = turnOf(model, conversationId)
+  const isAwaited = (reply?: AppMessage) => Boolean(reply?.awaitedTurnId && reply.isPartial)
+  const left = messages.filter(
+    (message, place) => !isAwaited(message) && !(hasStopped && isAwaited(messages[place + 1])),
+  )
+  return left.length < messages.length ? setTurn(model, conversationId, { messages: left }) : model
 }
 
 /** Ends the reply that grows, and the turn with it. A reply with nothing to show goes away. */
@@ -93,7 +104,8 @@ function keepReply(model: AppModel, turn: Turn, reply: AppMessage, ending: strin
 
 /** Now that what was said before is stored, the prompt can be, too. */
 function beginNextAnswer(model: AppModel, { conversationId, cwd, messages }: Turn, place: number): AppStep {
-  const { awaitedModel: _, awaitedTurnId: turnId = '', ...reply } = messages[place]!
+  const { awaitedModel: _, awaitedTurnId = '', ...reply } = messages[place]!
+  const turnId = reply.isPartial ? '' : awaitedTurnId // another window has begun it, and saves it
   const { attachments, text } = messages[place - 1]!
   const isSaved = isKeptInCloud(model) && conversationId !== '' && isOwnTurn({ activeTurnId: turnId })
   return [
@@ -108,9 +120,13 @@ function beginNextAnswer(model: AppModel, { conversationId, cwd, messages }: Tur
  */
 export function answerNext(model: AppModel, conversationId: string, turnId: string | undefined, at: number): AppStep {
   const turn = turnOf(model, conversationId)
-  const reply = turn.messages[growingReply(turn)]
+  const growing = growingReply(turn)
+  const reply = turn.messages[growing]
   const hasAnswered = reply !== undefined && (reply.rawText.trim() !== '' || reply.activity.length > 0)
   const isKnown = turnId ? turnId === turn.activeTurnId : !hasAnswered && unreadPrompt(turn) < 0
+  // What was said so far answers another window's prompt, which came first.
+  if (isKnown && hasAnswered)
+    return [setTurn(model, conversationId, { messages: turn.messages.with(growing, { ...reply, isPartial: true }) })]
   if (isKnown) return [model]
   // A text that no other work follows was being written.
   const isCutOff = reply !== undefined && reply.rawText.trim() !== ''

@@ -68,8 +68,8 @@ export function growReply(reply: AppMessage, event: ReplyEvent, at: number): App
     case 'command':
       return endCommand(endText(reply, at), event, at)
     case 'view': {
-      const { path, found } = event
-      return addItem(endText(reply, at), { kind: 'view', path, found, running: false })
+      const { path, found, output } = event
+      return addItem(endText(reply, at), { kind: 'view', path, found, output, running: false })
     }
     case 'subagent_spawned':
       return showSubagent(reply, event, at)

@@ -3,7 +3,7 @@ import type { AppModel } from '../../model/app-model.ts'
 import type { AppStep } from '../../model/app-shape.ts'
 import { removeBackgroundThread } from '../../model/background-threads.ts'
 import { ListNewestConversations } from '../../model/commands/conversations.ts'
-import { upsertConversationSummary } from '../../model/conversations.ts'
+import { OTHER_WINDOW, upsertConversationSummary } from '../../model/conversations.ts'
 import type { BackgroundThread } from '../../model/transcript.ts'
 import { answerNext, type EndedEvent, endAnswer, wasStopped } from './end-answer.ts'
 import { growReply, streamToCloud } from './grow-reply.ts'
@@ -50,7 +50,7 @@ export function reduceBackgroundTurn(
   if (event.kind === 'ended') {
     if (isEndOfEarlierTurn(thread, event)) return [model]
     const [ended, ...requests] = endAnswer(model, conversationId, event, at)
-    const [next, ...further] = startFollowUp(ended, conversationId, event, fresh) ?? [ended]
+    const [next, ...further] = startFollowUp(ended, conversationId, event, fresh) ?? [keepWhole(ended, thread)]
     return [next, ...requests, ...further]
   }
   const grown = growReply(reply, event, at)
@@ -62,13 +62,20 @@ export function reduceBackgroundTurn(
 const dropThread = (model: AppModel, conversationId: string): AppModel =>
   set(model, { backgroundThreads: removeBackgroundThread(model.backgroundThreads, conversationId) })
 
+/** A copy that lacked something is loaded when the conversation is opened, too. */
+const keepWhole = (model: AppModel, { conversationId, messages }: BackgroundThread): AppModel =>
+  turnOf(model, conversationId).streaming || !messages.some(({ isPartial }) => isPartial)
+    ? model
+    : dropThread(model, conversationId)
+
 /** The list shows what another window has worked in, too. With an account the cloud tells of it. */
 function noteTurnElsewhere(model: AppModel, conversationId: string, { ending }: EndedEvent, at: number): AppStep {
   const { authAccountId: accountId, authState, conversations } = model
   if (authState !== 'local_only') return [model]
   const summary = conversations.find(({ id }) => id === conversationId)
   // One that is being archived is stopped first, and the host still lists it.
-  if (!summary) return [model, !wasStopped(ending) && ListNewestConversations({ accountId })]
+  if (!summary || summary.sourceDevice === OTHER_WINDOW)
+    return [model, !wasStopped(ending) && ListNewestConversations({ accountId })]
   return [set(model, { conversations: upsertConversationSummary(conversations, { ...summary, updatedMs: at }) })]
 }
 

@@ -5,6 +5,7 @@ import type { AppStep } from '../../model/app-shape.ts'
 import { LoadAppConversation } from '../../model/commands/conversations.ts'
 import { ScheduleAppFadeSettle } from '../../model/commands/turns.ts'
 import { upsertSubagent } from '../../model/subagents.ts'
+import { goOnWith } from '../../model/transcript.ts'
 import { answerNext, type EndedEvent, endAnswer, unreadPrompt } from './end-answer.ts'
 import { growReply, type ReplyEvent, sessionIdOf, streamToCloud } from './grow-reply.ts'
 import { noHeldText, showText } from './show-text.ts'
@@ -30,7 +31,7 @@ export function reduceShownTurn(model: AppModel, event: TurnEvent, at: number, f
     return [next.streaming ? next : beginReply(next, at, ''), ...requests]
   }
 
-  const begun = !model.streaming && beginsReply(event) ? beginReply(model, at, '') : model
+  const begun = !model.streaming && beginsReply(event) ? takeUpReply(model, at) : model
   const place = growingReply(begun)
   const reply = begun.messages[place]
   if (!begun.streaming || !reply) return [begun]
@@ -42,6 +43,12 @@ export function reduceShownTurn(model: AppModel, event: TurnEvent, at: number, f
     subagents: isKnownSubagent ? upsertSubagent(begun.subagents, subagentOf(event, at)) : begun.subagents,
   })
   return [...showText(grown, at), streamToCloud(begun, begun, event)]
+}
+
+/** Of a turn that another window has begun, the cloud may have told the beginning. */
+function takeUpReply(model: AppModel, at: number): AppModel {
+  const place = growingReply(model)
+  return place < 0 ? beginReply(model, at, '') : { ...model, ...noHeldText(model), ...goOnWith(model, place) }
 }
 
 function beginReply(model: AppModel, at: number, activeTurnId: string): AppModel {
@@ -76,7 +83,7 @@ function endShownTurn(model: AppModel, event: EndedEvent, at: number, fresh: Fre
     return [started, ...requests, ...further]
   }
   // Of a turn that wasn't begun here, the page may lack the prompt or the beginning. The host has them.
-  const mayLack = !isOwnTurn(model) || ended.messages.some(({ isPartial }) => isPartial)
+  const mayLack = !isOwnTurn(model) || model.messages.some(({ isPartial }) => isPartial)
   const [whole, ...load] = model.authState === 'local_only' && mayLack ? loadAgain(ended) : [ended]
   return [whole, ...requests, ...load]
 }

@@ -323,9 +323,37 @@ test('a turn of another window is shown but not saved', () => {
   expect(inCloud.model.messages.map(({ text }) => text)).toEqual(['Hi', 'Hello'])
   expect(inCloud.names).toEqual(['ScheduleAppFadeSettle', 'TakeFollowUps'])
 
+  // The chat was opened while it ran.
+  const half = { ...idle, messages: [...idle.messages, message('r', 'assistant', 'Hel', { streaming: true })] }
+  expect(play(half, reply('lo'), ended('finished')).model.messages.map(({ text }) => text)).toEqual(['Hi', 'Hello'])
+
   // Its prompt is known to the host alone.
   const here = play({ ...idle, authState: 'local_only', authAccountId: '' }, reply('Hello'), ended('finished'))
   expect(here.argsOf('LoadAppConversation')).toMatchObject([{ accountId: '', conversationId: 'c', gen: 1 }])
+})
+
+test('what is said in another window stands here at once, and is that window’s to save and to stop', () => {
+  const said = (text: string, turnId: string, conversationId = 'c'): AgentWorkerEvent => ({
+    kind: 'prompted',
+    text,
+    turnId,
+    model: 'm',
+    conversationId,
+  })
+  const textsOf = ({ messages }: AppModel) => messages.map(({ text }) => text)
+  expect(play(atWork(signedIn), said('Hi', 'turn')).model.messages).toHaveLength(2)
+
+  const idle = { ...atWork(signedIn), streaming: false, activeTurnId: '', messages: [] }
+  const steered: AgentWorkerEvent = { kind: 'steered', turnId: 'b', conversationId: 'c' }
+  const asked = play(idle, said('Go', 'a'), reply('I go.'), said('Stop', 'b'))
+  expect(textsOf(asked.model)).toEqual(['Go', 'I go.', 'Stop', ''])
+  const answered = play(asked.model, steered, reply('I stop.'), ended('finished'))
+  expect(textsOf(answered.model)).toEqual(['Go', 'I go.', 'Stop', 'I stop.'])
+  expect(answered.names.filter((name) => name.startsWith('Save'))).toEqual([])
+  expect(play(asked.model, ended('interrupted')).model).toMatchObject({ queuedFollowUps: [], streaming: false })
+
+  const elsewhere = play({ ...local, conversationId: 'c' }, [5, said('Go', 'a', 'd')]).model
+  expect(elsewhere).toMatchObject({ messages: [], conversations: [{ id: 'd', title: 'Go', updatedMs: 5 }] })
 })
 
 test('what was said while the page was loaded again is there at the latest when all is said', () => {

@@ -13,6 +13,7 @@ import { enterAccount, enterLocalOnly, resetAccount } from '../account.ts'
 import { switchToReadyModel } from '../model-choice.ts'
 import { showToast } from '../show-toast.ts'
 import { dropPrompt, endsWell } from './end-answer.ts'
+import { followPrompt } from './follow-prompt.ts'
 import { followRevert } from './follow-revert.ts'
 import { reduceBackgroundTurn } from './reduce-background-turn.ts'
 import { addProgrammaticPrompt, followControl } from './reduce-programmatic.ts'
@@ -70,6 +71,8 @@ export function reduceWorkerEvent(
       return reduceWork(model, event, at)
     case 'reverted':
       return followRevert(model, event)
+    case 'prompted':
+      return [followPrompt(model, event, at)]
     default:
       return reduceTurn(model, event, at, fresh)
   }

@@ -6,7 +6,8 @@ import { sanitizePastedText } from './sanitize-pasted-text.ts'
 test.each([
   ['a\u2028b\u0085c\fd', 'a\nb\nc d', 0, true],
   ['a\u200b\u034fb\u{e0041}\ufeff', 'ab', 4, false],
-  ['👩‍💻 é\n', '👩💻 é\n', 1, false],
+  ['👩🏽\u200d💻 می\u200cخواهم क्\u200dष', '👩🏽\u200d💻 می\u200cخواهم क्\u200dष', 0, false],
+  ['Auf\u200clage 1\u200d2', 'Auflage 12', 2, false],
 ])('of %j, what nobody sees is left out', (pasted, text, removed, normalized) => {
   expect(sanitizePastedText(pasted)).toEqual({ text, removed, normalized })
 })

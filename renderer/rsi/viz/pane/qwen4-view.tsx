@@ -66,11 +66,12 @@ export const Qwen4InferencePaneView = (here: Shown) => {
             ring={ring}
             testId="app-qwen4-viz-header"
             onClose={isPopout ? undefined : () => props.onMessage(AppMsg.ClosedViz({ pane: 'qwen4_inference' }))}
-          />
-          <span class="vx-viz-status" data-testid="app-qwen4-viz-status">
-            {ring.label} <span>$0.00</span>
-          </span>
-          <PaneMenu {...here} />
+          >
+            <span class="vx-viz-status" data-testid="app-qwen4-viz-status">
+              {ring.label} <span>$0.00</span>
+            </span>
+            <PaneMenu {...here} />
+          </PanelHeader>
         </div>
         <StyledTabs
           className="vx-viz-tabs"

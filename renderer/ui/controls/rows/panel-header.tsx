@@ -1,3 +1,4 @@
+import type { ComponentChildren } from 'preact'
 import { warnWordBudget } from '../../copy-budget.ts'
 import { Icon } from '../../icons/icon.tsx'
 import type { IconName } from '../../icons/icon-paths.ts'
@@ -15,6 +16,8 @@ export interface PanelHeaderProps {
   readonly className?: string
   readonly testId?: string
   readonly onClose?: () => void
+  /** Stands between the title and that button. */
+  readonly children?: ComponentChildren
 }
 
 /** The top of a panel, with the button that closes it. */
@@ -27,6 +30,7 @@ export const PanelHeader = ({ title, level = 2, icon, ring, onClose, className, 
       <Heading id={props.titleId} class="vx-panel-header-title">
         {title}
       </Heading>
+      {props.children}
       {onClose && (
         <button
           type="button"

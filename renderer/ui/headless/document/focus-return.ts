@@ -1,3 +1,4 @@
+import { focusWhenEnabled } from '#platform/page/index.ts'
 import type { InteractionType } from '../pointer.ts'
 import { focusElement, focusVisibleFor, focusVisibleForField } from './focus.ts'
 import { attrSelector, deepActiveElement, documentActiveElement } from './nodes.ts'
@@ -37,6 +38,8 @@ export function restoreFinalFocus({ root, overlayId, fallback, force, method }: 
   const marked = root.querySelector<HTMLElement>(attrSelector('data-final-focus', overlayId))
   const target = marked ?? (force ? fallback : null)
   if (!target) return
+  // What was picked in the menu is being done.
+  if (target.matches(':disabled')) focusWhenEnabled(target)
   const before = documentActiveElement(target.ownerDocument)
   focusElement(target, focusVisibleForField(target, focusVisibleFor(method, before)))
   const isUnmoved = before !== target && deepActiveElement(target.ownerDocument.activeElement) === before
