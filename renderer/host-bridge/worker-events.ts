@@ -73,9 +73,10 @@ const readers: { readonly [K in Kind]?: (told: JsonRecord) => EventOf<K> | null 
     turnId: text(),
     conversationId,
   }),
-  error({ message, conversationId: id }) {
+  error({ message, turnId, conversationId: id }) {
     const reason = trimmedTextOf(message)
-    return reason ? { kind: 'error', message: reason, conversationId: conversationId(id) } : null
+    if (!reason) return null
+    return { kind: 'error', message: reason, turnId: trimmedTextOf(turnId), conversationId: conversationId(id) }
   },
 
   turn_started: recordReader<EventOf<'turn_started'>>({

@@ -99,8 +99,8 @@ export type AgentWorkerEvent =
   | ({ kind: 'programmatic_ui_sync'; selectedModel?: string } & OfConversation)
   /** A person has said something in one of the windows, which knows it by `turnId`. The others show it, too. */
   | ({ kind: 'prompted'; text: string; model: string; turnId: string } & OfConversation)
-  /** A prompt was refused. */
-  | ({ kind: 'error'; message: string } & OfConversation)
+  /** A prompt was refused. `turnId` names one that was taken, and that the agent doesn't get after all. */
+  | ({ kind: 'error'; message: string; turnId?: string } & OfConversation)
   /** The agent began by itself. */
   | ({ kind: 'turn_started'; sessionId: string; autonomous: boolean } & OfConversation)
   | ({ kind: 'turn_status'; phase: string; detail?: string; sessionId?: string } & OfConversation)

@@ -103,6 +103,14 @@ test('pages that were opened in "Local" forget whose chats they show, too', asyn
   }
 })
 
+test('a window that opens in "Local" brings nobody back into their account', async () => {
+  const { change, coordinator, told } = await start(async () => away)
+  change(sessionOf('ada'))
+  coordinator.enterLocalOnlyMode()
+  coordinator.syncWindowAuthState()
+  expect(told()).toEqual(['signed_in ada', 'local_only', 'local_only'])
+})
+
 test('nobody is logged out who has no account', async () => {
   const { page, runtime } = await startTestRuntime()
   const left = untilLeft()

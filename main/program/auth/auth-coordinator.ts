@@ -229,7 +229,6 @@ export class AuthCoordinator {
     const { selectedModel } = runtime.prefs
     if (!shouldEnterOfflineLocalOnlyMode({ offline: true, hasInstalledLocalWeights, selectedModel })) return
     logger.info('auth', 'Offline (WorkOS unreachable) — keeping local Zuzurav 2 Mini usable in local_only mode')
-    runtime.authVerified = false
     this.#goLocal()
   }
 
@@ -271,6 +270,7 @@ export class AuthCoordinator {
   #goLocal({ forGood = false, hydrateJobs = false } = {}) {
     const runtime = this.#getRuntime()
     runtime.localOnlyMode = true
+    runtime.authVerified = false
     this.#isConfirmed = false
     runtime.engine.setAccessToken(null)
     // Before the settings change: a page with an account would choose the cloud again.

@@ -149,10 +149,9 @@ export class PromptIntake {
     } catch (error) {
       if (left.aborted) return
       const message = messageOf(error)
-      const conversation = ofConversation(prompt)
       // The turn that it was said into goes on without it. When that has ended, pages wait for this one's end.
       if (engine.isTurnActive(prompt.conversationId || undefined))
-        windowBus.pushEventToWeb({ kind: 'error', message, ...conversation })
+        windowBus.pushEventToWeb({ kind: 'error', message, ...ofTurn(prompt) })
       else engine.emitEngineEvent({ kind: 'ended', ending: 'error', text: message, ...ofTurn(prompt) })
     }
   }

@@ -1,6 +1,7 @@
 import type { AgentMessage } from '#shared/ipc/events.ts'
 import { textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { shouldBypassCloudAuthForSubmit } from '#shared/models/model-selection.ts'
+import { redactCloudTunnelInvites } from '#shared/net/cloud-invite.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { untilLeft } from '../../base/person.ts'
 import { bringBack } from '../bring-back.ts'
@@ -62,7 +63,8 @@ function runCommand(runtime: DesktopRuntime, message: AgentMessage, text: string
   const conversationId = trimmedTextOf(message.conversationId) ?? ''
   const isTaken = typedCommands.run(text, conversationId)
   if (!isTaken) return false
-  showInOtherWindows(runtime, { conversationId, text, model: '', turnId: trimmedTextOf(message.turnId) })
+  const said = { conversationId, text: redactCloudTunnelInvites(text), turnId: trimmedTextOf(message.turnId) }
+  showInOtherWindows(runtime, { ...said, model: '' })
   tavikControl.recordUiSubmission({ conversationId, text, steers: false })
   return true
 }

@@ -92,6 +92,14 @@ test('a text that comes with a document is no command, and whoever follows the c
   expect(chats.map((chat) => chat?.messages[0])).toMatchObject([{ text }, { text }])
 })
 
+test('a command shows in all windows, but not the invite in it', async () => {
+  const { page, say } = await startTestRuntime()
+  say({ method: 'submit', conversationId: 'c1', turnId: 't1', text: '/infer connect vxt1_abcdefghijkl' })
+  await page.hears({ kind: 'prompted', turnId: 't1', text: '/infer connect [REDACTED_CLOUD_INVITE]' })
+  await page.hears({ kind: 'ended', conversationId: 'c1' })
+  expect(JSON.stringify(page.told)).not.toContain('abcdefghijkl')
+})
+
 test('what cannot be stored is not accepted, and the person reads why', async () => {
   const { page, runtime, say } = await startTestRuntime()
   await runtime.engine.close()

@@ -2,7 +2,7 @@ import { Effect, Layer } from 'effect'
 import { beforeAll, beforeEach, expect, test } from 'vitest'
 import type { Run } from '#platform/page/index.ts'
 import type { AgentMessage } from '#shared/ipc/events.ts'
-import { withoutCloudSync } from '../../cloud/sync/cloud-sync.ts'
+import { CloudSync, withoutCloudSync } from '../../cloud/sync/cloud-sync.ts'
 import type { DesktopBridge, HostGlobals } from '../../host-bridge/host-globals.ts'
 import { HydrateAppConvex, LoadAppConversation, LoadEarlierMessages } from '../model/commands/conversations.ts'
 import { FetchLocalModelState, RunLocalModelAction, SaveSubqConfig } from '../model/commands/providers.ts'
@@ -43,9 +43,10 @@ beforeEach(() => {
   posted.length = 0
 })
 
-const services = Layer.provide(appCommands, Layer.merge(withoutCloudSync, CloudWriter.layer))
-const run = <Answer>({ work }: Run<Answer>) =>
-  Effect.runPromise(Effect.provide(work as Effect.Effect<Answer>, services))
+const run = <Answer>({ work }: Run<Answer>, cloud = withoutCloudSync) => {
+  const services = Layer.provide(appCommands, Layer.merge(cloud, CloudWriter.layer))
+  return Effect.runPromise(Effect.provide(work as Effect.Effect<Answer>, services))
+}
 
 test('a prompt goes to the host with what is needed of its attachments', async () => {
   const image = { id: 'i', name: 'a.png', mimeType: 'image/png' as const, data: 'AAAA', previewData: 'BBBB', width: 5 }
@@ -97,6 +98,22 @@ test('without an account a conversation of this machine is loaded: that of befor
   answers = {}
   const failed = await run(HydrateAppConvex({ accountId: '' }))
   expect(failed.result).toMatchObject({ accountId: '', conversationId: '', messages: [] })
+})
+
+test('a turn goes on after a reload, unless another window has said something since', async () => {
+  const reply = { id: 'm', role: 'assistant', text: 'Half', turn: 1, thinking: '', tools: [], streaming: true }
+  answers = { ideLoadLocalConversation: { ok: true, messages: [{ ...reply, ending: null }] } }
+  const resumed = async (...turnIds: readonly string[]) => {
+    const messages = turnIds.map((id) => {
+      return { id: `convex-u-${id}`, role: 'user' as const, text: id, activity: [], errorText: '', createdMs: 1 }
+    })
+    const latest = { conversationId: 'c', messages, conversations: [], since: 0, lastEventSeq: 1 }
+    const loads = CloudSync.use((none) => Effect.succeed({ ...none, loadLatestConversation: async () => latest }))
+    const cloud = Layer.provide(Layer.effect(CloudSync, loads), withoutCloudSync)
+    const before = { conversationId: 'c', turnId: 'own' }
+    return (await run(HydrateAppConvex({ accountId: 'a', before }), cloud)).result.resumedTurnId
+  }
+  expect([await resumed('other', 'own'), await resumed('own', 'other')]).toEqual(['own', undefined])
 })
 
 test('actions end with the reason when they fail, and quietly when the person changed their mind', async () => {

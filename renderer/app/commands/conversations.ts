@@ -6,7 +6,7 @@ import { maybeFlag, maybeText, number, recordReader, text } from '#shared/json/r
 import { conversationToOpen } from '../../base/conversation-to-open.ts'
 import { CloudSync, type CloudTranscript, type ReadHere } from '../../cloud/sync/cloud-sync.ts'
 import type { ConversationSummary } from '../../cloud/sync/conversation-summaries.ts'
-import { replyIdOf } from '../../cloud/sync/event-messages.ts'
+import { promptIdOf, replyIdOf } from '../../cloud/sync/event-messages.ts'
 import { storedPrompt, TEXT_BYTES } from '../../cloud/sync/turn-events.ts'
 import { askHost } from '../../host-bridge/ask-host.ts'
 import { postDesktopMessage } from '../../host-bridge/channel.ts'
@@ -155,6 +155,9 @@ const resumeInCloud = Effect.fnUntraced(function* (
   if (!before?.turnId || latest.conversationId !== before.conversationId) return latest
   const known = latest.messages.find(({ id }) => id === replyIdOf(before.turnId))
   if (known && !known.streaming) return latest
+  // Another window has said something since, and the host's last reply answers that.
+  const prompt = latest.messages.findIndex(({ id }) => id === promptIdOf(before.turnId))
+  if (prompt >= 0 && latest.messages.slice(prompt + 1).some(({ role }) => role === 'user')) return latest
   const here = yield* loadHere(latest.conversationId)
   const reply = here?.messages.at(-1)
   if (reply?.role !== 'assistant') return latest

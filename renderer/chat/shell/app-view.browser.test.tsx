@@ -16,6 +16,7 @@ import { desktop, local, message } from '../../app/update/tell.fixture.ts'
 import { withoutCloudSync } from '../../cloud/sync/cloud-sync.ts'
 import type { ConversationSummary } from '../../cloud/sync/conversation-summaries.ts'
 import { hostGlobals } from '../../host-bridge/host-globals.ts'
+import { hummingMicrophone } from '../../voice/microphone.fixture.ts'
 import { AppView } from './app-view.tsx'
 import { AppHeader } from './header.tsx'
 import { SpokenNews } from './spoken-news.tsx'
@@ -222,6 +223,23 @@ test('the arrow keys lead from the search to what was found, and the second hit 
   await hasFocus('app-sidebar-conv-Cellar-hit')
   await userEvent.keyboard('{Enter}')
   await expect.poll(() => find('app-header-title')!.textContent).toBe('Cellar')
+})
+
+test('a voice call goes on in another chat, and ends with its person', async () => {
+  hummingMicrophone()
+  hostGlobals.__vxIdeBridge = { platform: 'desktop', invokeIde: () => new Promise(() => {}) }
+  const messages = [message('m', 'user', 'Hi')]
+  const account = { authState: 'signed_in', authAccountId: 'ada', hydratedAccountId: 'ada' } as const
+  const { send } = open({ ...account, conversations, conversationId: 'Cellar', messages })
+  send(AppMsg.ToggledVoiceView())
+  await vi.waitFor(() => expect(find('app-voice-panel')).not.toBeNull())
+  const panel = find('app-voice-panel')
+  await click('app-sidebar-conv-Roof-hit')
+  await vi.waitFor(() => expect(find('app-conv-loading')).not.toBeNull())
+  expect(find('app-voice-panel')).toBe(panel)
+  const bob = { state: 'signed_in', accountId: 'bob', email: '', label: 'Bob' } as const
+  send(AppMsg.WorkerEvent({ event: { kind: 'auth', ...bob }, at: 0 }))
+  await vi.waitFor(() => expect(find('app-voice-panel')).toBeNull())
 })
 
 test('while a reply grows, the header still says that the microphone is on', () => {

@@ -56,7 +56,7 @@ export const ChatCenter = ({ model, desktop, hidden, paneId, onMessage }: ChatCe
         ) : (
           <Invitation cwd={model.cwd} onChoose={desktop ? () => onMessage(AppMsg.RequestedPickCwd()) : undefined} />
         )}
-        <div class="vx-app-composer-wrap">
+        <div key={`composer-${model.accountGen}`} class="vx-app-composer-wrap">
           <div class="vx-app-composer-col">
             <Requests model={model} onMessage={onMessage} />
             <ComposerDock model={model} desktop={desktop} setupShown={needsSetup || needsAnyModel} send={onMessage} />

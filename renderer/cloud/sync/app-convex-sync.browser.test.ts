@@ -156,6 +156,16 @@ test('what is said without a network outlives the page, and reaches the cloud on
   expect(await storedTexts()).toEqual([])
 })
 
+test('what is being stored while its person leaves shows to nobody else', async () => {
+  const page = open()
+  page.enter('ada')
+  const said = page.saveUserMessage({ ...turn, title: 'Cellar' })
+  page.forget()
+  page.enter('bob')
+  await said
+  expect(await page.loadLatestConversation()).toBeNull()
+})
+
 test('what a page had no time to store is stored by the next one, in the same account', async () => {
   const sealing = vi.spyOn(SubtleCrypto.prototype, 'encrypt').mockReturnValue(new Promise(() => {}))
   const left = open()

@@ -25,7 +25,7 @@ function turnByTurn(events: readonly TurnEvent[]): TurnEvent[] {
   return [...turns.values()].flat()
 }
 
-const promptIdOf = (turnId: string | number): string => `convex-u-${turnId}`
+export const promptIdOf = (turnId: string | number): string => `convex-u-${turnId}`
 export const replyIdOf = (turnId: string | number): string => `convex-a-${turnId}`
 
 type Reply = SyncedChatMessage & { activity: ActivityItem[] }

@@ -87,7 +87,7 @@ export class TurnWrites {
     const createdAtMs = this.#lastMs
     const stored = make().then(async (made) => {
       const write = { ...made, createdAtMs }
-      this.#waiting.set(write.operation, write)
+      if (!session.end.signal.aborted) this.#waiting.set(write.operation, write)
       await this.#cache.putTurnWrite(session.accountId, write)
       onStored()
       return write

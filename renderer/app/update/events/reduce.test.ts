@@ -297,9 +297,12 @@ test('what an agent says before it has read a prompt belongs to the reply above'
   expect(play(steering, ended('interrupted')).model.queuedFollowUps).toMatchObject([{ text: 'Read', ...parts }])
 
   // It didn't reach the agent, which goes on as before.
-  const lost = play(waiting, { kind: 'error', message: 'Full disk', conversationId: 'c' }, reply(' do it.')).model
+  const refused = { kind: 'error', message: 'Full disk', conversationId: 'c' } as const
+  const lost = play(waiting, { ...refused, turnId: 'id-1' }, reply(' do it.')).model
   expect(lost.messages.map(({ text }) => text)).toEqual(['Hi', 'I will do it.', 'Wait'])
   expect(lost.attachmentError).toBe('Full disk')
+  // What another window was refused leaves this one waiting.
+  expect(play(waiting, refused).model.messages).toEqual(waiting.messages)
 
   // The agent may read what another window has said before that.
   const [theirs, ours] = ['other', 'id-1'].map((turnId) => ({ ...steered, turnId }) as AgentWorkerEvent)
@@ -352,8 +355,20 @@ test('what is said in another window stands here at once, and is that window’s
   expect(answered.names.filter((name) => name.startsWith('Save'))).toEqual([])
   expect(play(asked.model, ended('interrupted')).model).toMatchObject({ queuedFollowUps: [], streaming: false })
 
+  // The chat was opened while it ran, and nothing was heard since.
+  const half = { ...idle, messages: [message('r', 'assistant', 'I go', { streaming: true })] }
+  const turned = play(half, said('Stop', 'b'), steered, reply('I stop.'), ended('finished'))
+  expect(textsOf(turned.model)).toEqual(['I go', 'Stop', 'I stop.'])
+
+  // The cloud was faster than the desktop, which had yet to start.
+  const begun = message('r', 'assistant', '', { streaming: true })
+  const told = { ...idle, messages: [message('u', 'user', 'Go'), begun] }
+  expect(textsOf(play(told, said('Go', 'a'), reply('I go.'), ended('finished')).model)).toEqual(['Go', 'I go.'])
+
   const elsewhere = play({ ...local, conversationId: 'c' }, [5, said('Go', 'a', 'd')]).model
   expect(elsewhere).toMatchObject({ messages: [], conversations: [{ id: 'd', title: 'Go', updatedMs: 5 }] })
+  const aCommand = { ...said('/infer help', 'b', 'e'), model: '' } as AgentWorkerEvent
+  expect(play(elsewhere, aCommand).model.conversations).toHaveLength(1)
 })
 
 test('what was said while the page was loaded again is there at the latest when all is said', () => {

@@ -8,18 +8,19 @@ import { noFilesShown } from '../../model/chat-info.ts'
 import { ApplyTheme, FocusField } from '../../model/commands/page.ts'
 import { TakeFollowUps } from '../../model/commands/unsent.ts'
 import type { PageFacts } from '../../model/page-facts.ts'
+import type { AppMessage } from '../../model/transcript.ts'
 import { ownersIn } from '../../model/unsent.ts'
 import { enterAccount, enterLocalOnly, resetAccount } from '../account.ts'
 import { switchToReadyModel } from '../model-choice.ts'
 import { showToast } from '../show-toast.ts'
-import { dropPrompt, endsWell } from './end-answer.ts'
+import { endsWell } from './end-answer.ts'
 import { followPrompt } from './follow-prompt.ts'
 import { followRevert } from './follow-revert.ts'
 import { reduceBackgroundTurn } from './reduce-background-turn.ts'
 import { addProgrammaticPrompt, followControl } from './reduce-programmatic.ts'
 import { reduceShownTurn } from './reduce-shown-turn.ts'
 import { reduceWork } from './reduce-work.ts'
-import { type Turn, type TurnEvent, turnOf } from './turn.ts'
+import { setTurn, type Turn, type TurnEvent, turnOf } from './turn.ts'
 
 /** Applies an event that the host has pushed. `at` is when it arrived. */
 export function reduceWorkerEvent(
@@ -115,12 +116,16 @@ function followAccount(model: AppModel, { state, kind: _, ...account }: EventOf<
 }
 
 /** All windows hear why a prompt was refused, or didn't reach the agent. It is shown where that was sent. */
-function showRefusal(model: AppModel, { conversationId = model.conversationId, message }: EventOf<'error'>): AppStep {
+function showRefusal(
+  model: AppModel,
+  { conversationId = model.conversationId, message, turnId }: EventOf<'error'>,
+): AppStep {
   const isShown = conversationId === model.conversationId
   if (!isShown && !(conversationId in model.backgroundThreads)) return [model]
-  const { messages, submitting } = turnOf(model, conversationId)
-  const isLost = !submitting && messages.at(-1)?.awaitedTurnId
-  const next = isLost ? dropPrompt(model, conversationId) : model
+  // The turn that it was said into goes on without it.
+  const isLost = ({ awaitedTurnId }: AppMessage) => awaitedTurnId !== undefined && awaitedTurnId === turnId
+  const messages = turnOf(model, conversationId).messages.filter((message) => !isLost(message))
+  const next = setTurn(model, conversationId, { messages })
   return isShown ? [set(next, { attachmentError: message })] : showToast(next, message)
 }
 
