@@ -8,6 +8,9 @@ import { mountWorldwrightHud } from './hud.tsx'
 const noPicture = { backend: 'canvas2d', botGlbLoaded: false, botTriangles: 0, drawCalls: 0, triangles: 0 } as const
 
 test('the screen follows the game, keeps what is typed, and offers each player what they may do', async () => {
+  // The same browser may have played before: a beacon that stands there already can't be placed again.
+  indexedDB.deleteDatabase('vantrel_worldwright_worlds_v1')
+  localStorage.clear()
   const game = new WorldwrightClientController(new AudioEngine())
   await game.init(noPicture)
   const input = new WorldwrightInputController()
