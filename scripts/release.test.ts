@@ -106,8 +106,8 @@ test('a release works without Node and npm, finds a newer one and is that after 
   const env = { PATH: programsOfPeople(), HOME: home, VX_QUORLIX_QWEN4_URL: model.url.replace(/\/v1$/, '') }
   expect(() => execFileSync('sh', ['-c', 'command -v node npm'], { env })).toThrow()
   const start = () => spawn(path.join(release, 'vantrel/vantrel'), ['--headless'], { env, stdio: 'inherit' })
-  const log = () =>
-    execFileSync('find', [home, '-name', 'desktop.log', '-exec', 'cat', '{}', '+'], { encoding: 'utf8' })
+  const logFile = path.join(home, '.config/vantrel/logs/desktop.log')
+  const log = () => (existsSync(logFile) ? readFileSync(logFile, 'utf8') : '')
 
   running = start()
   await vi.waitUntil(() => log().includes('Vantrel Desktop v1.0.0-rc15 starting'), 60_000)

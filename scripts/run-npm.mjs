@@ -7,19 +7,23 @@ const flags = [
   '--fetch-retry-mintimeout=2000', // else who has no network waits two minutes to be told so
 ]
 
+const isWindows = process.platform === 'win32'
+
 /**
- * Runs npm, which tells on standard error what goes wrong. Whoever ends this process ends npm with it, and at once: by
- * itself it would clean up for a minute, and that would meet the next installation.
+ * Runs npm, which tells on standard error what goes wrong. Whoever ends this process ends npm with all that it has started,
+ * and at once: by itself it would clean up for a minute, and that would meet the next installation.
  */
 export async function runNpm(args, { cwd, env } = {}) {
   const npm = spawn('npm', [...args, ...flags], {
     cwd,
     env,
     stdio: ['ignore', 2, 2],
-    shell: process.platform === 'win32',
+    shell: isWindows,
+    detached: !isWindows, // a group of its own, which ends as one
   })
   const end = (_, signal) => {
-    npm.kill('SIGKILL')
+    if (npm.pid && !isWindows) process.kill(-npm.pid, 'SIGKILL')
+    else npm.kill('SIGKILL')
     process.exit(128 + signal)
   }
   const signals = ['SIGINT', 'SIGTERM', 'SIGHUP']

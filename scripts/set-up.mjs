@@ -87,6 +87,7 @@ function endWithNpm() {
 
 /** Goes on as a child process. In a group of its own it gets each signal once: from here, not from the terminal too. */
 function handOver() {
+  process.title = 'vantrel' // as the program calls itself: it ends with this process
   const child = spawn(projectNode, [fileURLToPath(import.meta.url), command, ...args], {
     stdio: 'inherit',
     detached: process.platform !== 'win32',

@@ -40,6 +40,8 @@ test('what an agent has written is listed beside the conversation, and can be re
   await page.click(byId('app-waiting-chats'))
   await page.click(byId('permission-once'))
   await page.waitFor(byId('app-reply'), 'Written.')
+  // The windows of these tests are too narrow to begin with the panel open.
+  await page.click(byId('app-chat-info-toggle'))
   await page.waitFor(byId('right-sidebar-changes-summary'), '+3')
   await page.click(byId('right-sidebar-output-plan.md'))
   await page.waitFor(byId('chat-info-diff-lines'), '+Tiles first')

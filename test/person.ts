@@ -1,6 +1,7 @@
 import { expect } from 'vitest'
 import { startProgram } from './program.ts'
 
+const barredGroup = '[role="group"][aria-disabled="true"]'
 const byId = (testId: string) => `[data-testid="${testId}"]`
 
 /** Asks the agent side of the host, as the page does. */
@@ -35,7 +36,11 @@ export async function openProgram(home: string, env: NodeJS.ProcessEnv) {
       await ask('authMagicStart', { email })
       await ask('authMagicVerify', { code: '123456' })
     },
-    click: (testId: string) => element(testId, 'element.click()'),
+    async click(testId: string) {
+      // What allows something takes no press before it has stood still for a moment.
+      await expect.poll(() => run(`document.querySelector('${byId(testId)}')?.closest('${barredGroup}')`)).toBeNull()
+      await element(testId, 'element.click()')
+    },
     fill: (testId: string, value: string) =>
       element(testId, `element.focus(); element.select(); document.execCommand('insertText', false, '${value}')`),
     type,

@@ -71,9 +71,12 @@ test('what is dictated stands in the composer, unless it is thrown away', async 
   await page.click(byId('vx-composer-voice'))
   await page.waitFor(byId('composer-voice-partial'), 'Hello there.')
   await page.click(byId('vx-composer-voice'))
-  await page.waitFor(byId('app-input'), 'Hello there.')
+  await page.waitFor(`${byId('vx-composer-voice')}[aria-pressed="false"]`)
   const { page: shown } = await app.firstWindow()
-  expect(await shown.run(`document.querySelector('${byId('app-input')}').innerText.trim()`)).toBe('Hello there.')
+  // For a moment, the words stand there beside their preview.
+  await expect
+    .poll(() => shown.run(`document.querySelector('${byId('app-input')}').innerText.trim()`))
+    .toBe('Hello there.')
   expect(transcriber.recordings().at(-1)).toMatchObject({ contentType: 'audio/pcm', model: 'nano' })
   expect(transcriber.recordings().at(-1)?.peak).toBeGreaterThan(0.1)
 })

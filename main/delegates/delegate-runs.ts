@@ -144,6 +144,7 @@ class Runs implements DelegateRuns {
   askPermission(of: DelegateRun, card: PermissionCard, signal?: AbortSignal) {
     const run = this.#whole(of)
     return this.#ask(run, run.permissions, signal, {
+      idPrefix: this.#kind.requestPrefix,
       open: (request) => this.#tell(run, { kind: 'permission_asked', ...request, ...card }),
       close: ({ id, ...place }, answer) =>
         this.#tell(run, { kind: 'permission_replied', id, ...place, reply: answer?.reply ?? 'reject' }),
@@ -153,6 +154,7 @@ class Runs implements DelegateRuns {
   askQuestion(of: DelegateRun, card: QuestionCard, signal?: AbortSignal) {
     const run = this.#whole(of)
     return this.#ask(run, run.questions, signal, {
+      idPrefix: `${this.#kind.requestPrefix}q_`,
       open: (request) => this.#tell(run, { kind: 'question_asked', ...request, ...card }),
       close: (request, answer) =>
         this.#tell(run, { kind: 'question_resolved', ...request, status: answer ? 'replied' : 'cancelled' }),
@@ -237,13 +239,14 @@ class Runs implements DelegateRuns {
     cards: Cards<Answer>,
     signal: AbortSignal | undefined,
     tell: {
+      readonly idPrefix: string
       readonly open: (request: Request) => void
       readonly close: (request: Request, answer?: Answer) => void
     },
   ): Promise<Answer | undefined> {
     if (signal?.aborted || !isRunning(run)) return Promise.resolve(undefined)
     const request: Request = {
-      id: newId(this.#kind.requestPrefix),
+      id: newId(tell.idPrefix),
       sessionId: run.record.parentSessionId || run.id,
       ...conversationOf(run),
     }

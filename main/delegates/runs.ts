@@ -43,7 +43,7 @@ export interface DelegateRuns {
 export interface DelegateKind {
   /** `ext_agy_` */
   readonly idPrefix: string
-  /** `extperm_agy_` */
+  /** `extperm_agy_`; behind it, questions have `q_`. */
   readonly requestPrefix: string
   /** `Antigravity` */
   readonly agent: string

@@ -27,8 +27,8 @@ export const takeUpLeftWork = Effect.fnUntraced(function* (
     yield* reportFailure('left-prompt')(
       Effect.gen(function* () {
         const left = yield* Effect.promise(() => readLeftPrompt(prompt))
-        const { accountId, conversationId } = left
-        conversationOf(ctx, conversationId).accountId = accountId
+        const { accountId, conversationId, openFolder } = left
+        Object.assign(conversationOf(ctx, conversationId), { accountId, openFolder })
         yield* storeUnanswered(ctx, engine, { ...left, accepted }, ctx.whyLeft)
         note(conversationId, accountId)
       }),

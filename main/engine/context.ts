@@ -1,4 +1,4 @@
-import type { Fiber, Scope, Semaphore } from 'effect'
+import type { Deferred, Fiber, Scope, Semaphore } from 'effect'
 import type { EngineApi, EngineEvent, ShellInfo } from '#platform/engine/index.ts'
 import type { BackgroundJobDetail, SubagentState } from '#shared/contracts/agent-work.ts'
 import type { SessionUsage } from '#shared/contracts/turn-stats.ts'
@@ -8,7 +8,7 @@ import type { CutOff, EndedEvent, EngineHostEvent } from '../host/ipc/host-event
 import type { InferenceTelemetry } from '../host/ipc/telemetry.ts'
 import type { VantrelEngineOptions } from './options.ts'
 import type { EngineHostPaths } from './paths.ts'
-import type { Sending } from './turns/interrupt.ts'
+import type { UnansweredPrompt } from './turns/prompt.ts'
 import type { TurnPerfRecord } from './turns/turn-stats.ts'
 import type { ContainerBinding, RemoteExecutionBinding } from './work-places.ts'
 
@@ -99,18 +99,31 @@ export interface Inheritance {
 
 export interface HostConversation {
   sessionId: string | null
-  /** The account in which it begins, known from its first prompt on. */
+  /** The account in which it begins, and the folder that was open then. Known from its first prompt on. */
   accountId: string | undefined
+  openFolder: string | undefined
   /** What the model is told before the next prompt. */
   readonly notes: string[]
-  /** The folder that the person has chosen for it since the start; "" leaves it in that of its session. */
+  /** The folder that was chosen for it since the start; "" leaves it in that of its session. Ask `findPlace`. */
   cwd: string
   container: ContainerBinding | null
   remoteExecution: RemoteExecutionBinding | null
   /** How many prompts the fast path was asked for. */
   fastPathPrompts: number
+  /** Prompts that nobody answers, and that a full disk didn't take either. */
+  readonly unstored: { readonly prompt: UnansweredPrompt; readonly reason: string }[]
   /** Prompts on their way to the engine. */
   readonly underway: Set<Sending>
+}
+
+/** A prompt on its way to the engine. */
+export interface Sending {
+  /** Completing it turns the prompt back. */
+  readonly stop: Deferred.Deferred<void>
+  /** Tells that it was turned back. */
+  readonly tellStop: () => void
+  /** Complete once nothing happens to the prompt any more. */
+  readonly over: Deferred.Deferred<void>
 }
 
 export interface HostSession {
@@ -123,6 +136,8 @@ export interface HostSession {
   mirrored: boolean
   /** Working folder, or "" for the host's; ask `sessionFolder`. */
   cwd: string
+  /** As in `Place`. */
+  isForeign: boolean
   /** As the settings name it, or "" for the selected one. */
   model: string
   /** Set while a turn runs. */

@@ -26,6 +26,11 @@ export interface VantrelEngineOptions extends HostStores, GivenPaths {
   /** Seals what is written of conversations outside the engine. */
   readonly localTranscriptEncryptionKey?: Buffer
 
+  /** Whether the person has opened a folder on this computer before. Others that other devices name are no place to work. */
+  readonly wasOpened?: (folder: string) => boolean
+  /** Has a conversation's tools run again where they did before a restart. Fails, in words for people, if that is away. */
+  readonly reachExecutionHost?: (conversationId: string) => Promise<void>
+
   /** Whether the person wants to be asked before agents do something, at this moment. Without it they don't. */
   readonly asksBeforeActions?: () => boolean
 

@@ -4,7 +4,6 @@ import type { EngineHostContext } from './context.ts'
 import { chosenModel } from './models.ts'
 import { conversationOf, sessionOf } from './sessions.ts'
 import { prewarmInferenceConnection } from './turns/prewarm.ts'
-import { workingFolder } from './working-folder.ts'
 
 /** What the person has before them: model, folder and conversation. */
 
@@ -21,21 +20,30 @@ export function setModel(ctx: EngineHostContext, selection: string): void {
  */
 export function setCwd(ctx: EngineHostContext, folder: string): boolean {
   const cwd = resolveDirectory(folder)
-  const shown = ctx.activeSessionId ? ctx.sessions.get(ctx.activeSessionId) : undefined
-  if (!cwd || (shown?.turn && shown.cwd !== workingFolder(cwd))) return false
+  if (!cwd || !isFree(ctx, ctx.activeSessionId, cwd)) return false
   if (ctx.activeConversationId) moveConversation(ctx, ctx.activeConversationId, cwd)
   if (cwd !== ctx.cwd && !ctx.activeConversationId) ctx.activeSessionId = null
   ctx.cwd = cwd
   return true
 }
 
-/** Its session moves at once, so that it is found there after a restart, too. One in a container stays until that ends. */
-function moveConversation(ctx: EngineHostContext, conversationId: string, cwd: string): void {
+/** A turn stays where it works. */
+function isFree({ sessions }: EngineHostContext, sessionId: string | null, cwd: string): boolean {
+  const session = sessionId ? sessions.get(sessionId) : undefined
+  return !session?.turn || session.cwd === cwd
+}
+
+/**
+ * Chooses the folder of one conversation. Its session moves at once, so that it is found there after a restart, too. One in
+ * a container stays until that ends.
+ */
+export function moveConversation(ctx: EngineHostContext, conversationId: string, cwd: string): void {
   const conversation = conversationOf(ctx, conversationId)
   const { container, sessionId: sessionID } = conversation
+  if (!isFree(ctx, sessionID, cwd)) return
   conversation.cwd = cwd
   if (!sessionID || container) return
-  sessionOf(ctx, sessionID).cwd = cwd
+  Object.assign(sessionOf(ctx, sessionID), { cwd, isForeign: false })
   if (ctx.engine) runInBackground(ctx, 'move', ctx.engine.sessions.move({ sessionID, location: { directory: cwd } }))
 }
 

@@ -1,5 +1,8 @@
+import path from 'node:path'
 import { Effect } from 'effect'
 import type { EngineApi, EngineError } from '#platform/engine/index.ts'
+import { textOf } from '#shared/json/fields.ts'
+import type { Place } from '../memory/host-stores.ts'
 import type { EngineHostContext, HostConversation, HostSession } from './context.ts'
 
 /** The key under which the engine keeps a session's conversation, over restarts. */
@@ -8,17 +11,33 @@ export const conversationMetadataKey = 'vantrelConversationId'
 /** The same for the account in which the conversation began; "" when it was in none. */
 export const accountMetadataKey = 'vantrelAccountId'
 
+/** The same for a folder as another device has named it. The session works there only once a person has opened it here. */
+const foreignFolderKey = 'vantrelForeignFolder'
+
 /** What the engine keeps of a conversation that begins now. */
-export const newConversationMetadata = (ctx: EngineHostContext, conversationId: string) => ({
+export const newConversationMetadata = (ctx: EngineHostContext, conversationId: string, place?: Place) => ({
   [conversationMetadataKey]: conversationId,
-  [accountMetadataKey]: accountOf(ctx, conversationId),
+  [accountMetadataKey]: beginningOf(ctx, conversationId).accountId,
+  ...(place?.isForeign && { [foreignFolderKey]: place.folder }),
 })
 
-/** The account in which a conversation begins, whoever is here once it gets its session; "" for none. */
-export function accountOf(ctx: EngineHostContext, conversationId: string): string {
+/**
+ * As the engine keeps it. It takes only absolute folders, and those of another system may not look so here. A foreign one
+ * ends with a separator, so that the session has moved once a person opens the same folder.
+ */
+export const directoryOf = ({ folder, isForeign }: Place): string =>
+  isForeign ? path.join(path.resolve('/', folder), path.sep) : folder
+
+/**
+ * The account in which a conversation begins, "" for none, and the folder. To be called as soon as its first prompt is said:
+ * by the time it gets its session, somebody else may be here, and another folder open.
+ */
+export function beginningOf(ctx: EngineHostContext, conversationId: string) {
   const conversation = conversationOf(ctx, conversationId)
   conversation.accountId ??= ctx.options.getAccountId?.() ?? ''
-  return conversation.accountId
+  conversation.openFolder ??= ctx.cwd
+  const { accountId, openFolder } = conversation
+  return { accountId, openFolder: conversationId ? openFolder : ctx.cwd }
 }
 
 /** What the host knows of a session. Begins empty. */
@@ -31,6 +50,7 @@ export function sessionOf(ctx: EngineHostContext, sessionId: string): HostSessio
     conversationId: '',
     mirrored: false,
     cwd: '',
+    isForeign: false,
     model: '',
     turn: null,
     toolCalls: new Map(),
@@ -54,11 +74,13 @@ export function conversationOf(ctx: EngineHostContext, conversationId: string): 
   const conversation: HostConversation = {
     sessionId: null,
     accountId: undefined,
+    openFolder: undefined,
     notes: [],
     cwd: '',
     container: null,
     remoteExecution: null,
     fastPathPrompts: 0,
+    unstored: [],
     underway: new Set(),
   }
   ctx.conversations.set(conversationId, conversation)
@@ -123,7 +145,10 @@ export const findConversationSession = Effect.fnUntraced(function* (
   if (!stored) return null
   const session = sessionOf(ctx, stored.id)
   session.mirrored = true
-  session.cwd = stored.location.directory
+  const { directory } = stored.location
+  const foreign = { folder: textOf(stored.metadata[foreignFolderKey]) ?? '', isForeign: true }
+  session.isForeign = foreign.folder !== '' && directoryOf(foreign) === directory
+  session.cwd = session.isForeign ? foreign.folder : directory
   session.model = stored.model ? `${stored.model.providerID}/${stored.model.id}` : ''
   bindConversation(ctx, conversationId, stored.id)
   return stored.id

@@ -10,7 +10,7 @@ import {
 } from '#platform/engine/index.ts'
 import { messageOf } from '#shared/text/message-of.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
-import { privateVariables } from '../base/env/provider-env.ts'
+import { privateVariables, searchKeys, withKeyEnv } from '../base/env/key-env.ts'
 import { getDesktopLogger } from '../base/logger.ts'
 import { makeDesktopLoggerLayer } from '../base/logger-layer.ts'
 import { listCutOff, shownTo, takeUpLeftWork } from './after-crash.ts'
@@ -85,7 +85,13 @@ const definition = (ctx: EngineHostContext, plugins: readonly EnginePlugin[]) =>
   fs: { filewatcher: false, fff: false } as const,
   plugins,
   privateVariables,
+  searchKeys: keysOf(Object.values(searchKeys)),
 })
+
+function keysOf(variables: readonly string[]) {
+  const env = withKeyEnv(process.env)
+  return Object.fromEntries(variables.map((name) => [name, env[name]]))
+}
 
 /** Returns when no event can be missed any more. */
 const listen = Effect.fnUntraced(function* (ctx: EngineHostContext, engine: EngineApi, scope: Scope.Scope) {

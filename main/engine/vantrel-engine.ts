@@ -4,12 +4,13 @@ import type { BackgroundJobDetail, BackgroundJobRecord, SubagentState } from '#s
 import type { PermissionReply } from '#shared/contracts/questions.ts'
 import type { SessionUsage } from '#shared/contracts/turn-stats.ts'
 import type { CloudConversation, ListedInCloud } from '#shared/ipc/calls/conversations.ts'
+import { folderIsAway } from '#shared/text/turn-refusals.ts'
 import { personal } from '../base/person.ts'
 import type { ExternalSubagentAdapter } from '../delegates/subagent-adapter.ts'
 import type { HarnessDiagnostics } from '../harness/harness-diagnostics.ts'
 import type { EndedEvent, EngineHostEvent } from '../host/ipc/host-event.ts'
 import type { InferenceTelemetry } from '../host/ipc/telemetry.ts'
-import type { SavedCloud } from '../memory/host-stores.ts'
+import type { Place, SavedCloud } from '../memory/host-stores.ts'
 import { setAuthHeader } from './auth.ts'
 import {
   bindConversationContainer,
@@ -34,7 +35,7 @@ import {
 import { isArchiveLost, refillArchive } from './operations/conversation-mirror.ts'
 import { getConfigFilePath, listMcpServers, type McpServerEntry, toggleMcpServer } from './operations/mcp-servers.ts'
 import type { Outcome } from './operations/outcome.ts'
-import { findConversationFolder, getSessionContext, readConversation } from './operations/session-context.ts'
+import { getSessionContext, readConversation } from './operations/session-context.ts'
 import {
   compactSession,
   exportSessionMarkdown,
@@ -42,13 +43,15 @@ import {
   forkSession,
   putBackTurn,
   revertLastTurn,
+  type Undoing,
 } from './operations/shown-session.ts'
 import { askSideQuestion } from './operations/side-question.ts'
 import { readLedgerOf, type TavikLedgerSnapshot } from './operations/symbolic-ledger.ts'
 import { waitForIdle, waitForIdleTree } from './operations/wait-for-idle.ts'
 import type { VantrelEngineOptions } from './options.ts'
-import { setConversation, setCwd, setModel } from './selection.ts'
-import { accountOf, conversationOf } from './sessions.ts'
+import { findPlace, reachPlace } from './place.ts'
+import { moveConversation, setConversation, setCwd, setModel } from './selection.ts'
+import { beginningOf, conversationOf } from './sessions.ts'
 import { startEngine } from './start.ts'
 import { isAnyTurnActive } from './turns/active-turn.ts'
 import { interrupt } from './turns/interrupt.ts'
@@ -123,9 +126,9 @@ export class VantrelEngine {
    */
   async acceptPrompt(prompt: { readonly conversationId: string }): Promise<string> {
     const ctx = this.#ctx
-    const accountId = accountOf(ctx, prompt.conversationId)
+    const beginning = beginningOf(ctx, prompt.conversationId)
     const { accepted } = await Effect.runPromise(startEngine(ctx))
-    return (await Effect.runPromise(accepted.add({ prompt: { ...prompt, accountId } }))).id
+    return (await Effect.runPromise(accepted.add({ prompt: { ...prompt, ...beginning } }))).id
   }
 
   /** Done when the list of conversations has all of them, also after a crash, and when it was damaged. */
@@ -208,6 +211,23 @@ export class VantrelEngine {
   /** False when it is no folder or when the shown turn still works in the old one. */
   setCwd(folder: string): boolean {
     return setCwd(this.#ctx, folder)
+  }
+
+  /**
+   * The folder for a turn that others do in a conversation's place, by default its own. Fails, in words for people, when that
+   * isn't on this computer.
+   */
+  async reachPlace(conversationId: string, cwd?: string): Promise<string> {
+    const ctx = this.#ctx
+    const reach = Effect.flatMap(startEngine(ctx), (engine) => reachPlace(ctx, engine, { conversationId, cwd }))
+    const folder = await Effect.runPromise(reach)
+    if (!folder) throw new Error(folderIsAway)
+    return folder
+  }
+
+  /** Chooses the folder of a conversation that the window needn't show. */
+  moveConversation(conversationId: string, folder: string): void {
+    moveConversation(this.#ctx, conversationId, folder)
   }
 
   getCwd(): string {
@@ -311,9 +331,9 @@ export class VantrelEngine {
     return Effect.runPromise(putBackTurn(this.#ctx, conversationId))
   }
 
-  /** With `files` what the turn did to files is undone as well, but for places that somebody else has changed. */
-  revertLastTurn(files = true, conversationId?: string): Promise<Outcome<{ skippedFiles: readonly string[] }>> {
-    return Effect.runPromise(revertLastTurn(this.#ctx, files, conversationId))
+  /** What the turn did to files is undone but for places that somebody else has changed. */
+  revertLastTurn(undoing?: Undoing): Promise<Outcome<{ skippedFiles: readonly string[] }>> {
+    return Effect.runPromise(revertLastTurn(this.#ctx, undoing))
   }
 
   exportSessionMarkdown(): Promise<Outcome<{ markdown: string }>> {
@@ -333,9 +353,10 @@ export class VantrelEngine {
     return Effect.runPromise(readConversation(this.#ctx, conversationId, before))
   }
 
-  /** Where a conversation works; null when it has never worked here and no folder was chosen for it. */
-  findConversationFolder(conversationId: string): Promise<string | null> {
-    return Effect.runPromise(findConversationFolder(this.#ctx, conversationId))
+  /** Where a conversation works. One in which nothing was said has no folder yet. */
+  findPlace(conversationId: string): Promise<Place> {
+    const ctx = this.#ctx
+    return Effect.runPromise(Effect.flatMap(startEngine(ctx), (engine) => findPlace(ctx, engine, conversationId)))
   }
 
   /** What Agent Tavik knows of a task, by the id of the conversation or of its session. */
@@ -392,6 +413,11 @@ export class VantrelEngine {
 
   stopJob(id: string): Promise<Outcome> {
     return Effect.runPromise(stopJob(this.#ctx, id))
+  }
+
+  /** Whether anything still runs that a command has left behind, as after `python3 train.py &`. */
+  hasLeftBehind(): boolean {
+    return this.#ctx.engine?.shell.hasLeftBehind() ?? false
   }
 
   // MCP servers

@@ -16,7 +16,8 @@ export interface HarnessFolders {
   /** The engine's own files of long results. */
   readonly engineOutput: string
   readonly ofSession: (sessionId: string) => SessionFolders
-  /** Working folders for subagents that write side by side. */
+  /** Working folders for subagents that write side by side, in a folder for each session. */
+  readonly worktreesRoot: string
   readonly worktreesOf: (sessionId: string) => string
 }
 
@@ -63,12 +64,14 @@ export function harnessFolders(given: FolderChoices = {}, env: NodeJS.ProcessEnv
     return { ...storeFolders(own), ...(own !== commonStore && { beginsAs: commonStore }) }
   }
   const engineOutput = path.join(engineDataFolder(env), 'tool-output')
+  const worktreesRoot = path.join(path.dirname(sessionsRoot), 'worktrees')
   return {
     sessionsRoot,
     projectsRoot: resolveProjectsRoot(given.projects, env),
     storesRoot,
     searchDb: resolveSearchDbPath(given.searchDb, env),
     engineOutput,
+    worktreesRoot,
     ofSession(sessionId) {
       const name = safePathSegment(sessionId, 'session')
       const root = path.join(sessionsRoot, name)
@@ -84,8 +87,7 @@ export function harnessFolders(given: FolderChoices = {}, env: NodeJS.ProcessEnv
         personalStore: personalStore(),
       }
     },
-    worktreesOf: (sessionId) =>
-      path.join(path.dirname(sessionsRoot), 'worktrees', safePathSegment(sessionId, 'default')),
+    worktreesOf: (sessionId) => path.join(worktreesRoot, safePathSegment(sessionId, 'default')),
   }
 }
 

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { Effect } from 'effect'
 import { onTestFinished } from 'vitest'
-import { defaultModel, emptyProvider } from '#platform/engine/index.ts'
+import { defaultModel, emptyProvider, type ModelRecord } from '#platform/engine/index.ts'
 import { startTestEngine } from '#platform/engine/test-engine.ts'
 import type { ChatModelOptions } from '#test/peers/chat-model.ts'
 import { FileOperationLockManager } from '../exec/workspace/file-locks.ts'
@@ -89,8 +89,9 @@ export async function startTestHarness({
 /** The same with a model of this computer that has the given window. */
 export async function startLocalHarness({
   window = 32_768,
+  input = ['text'],
   ...options
-}: TestHarnessOptions & { readonly window?: number } = {}) {
+}: TestHarnessOptions & Partial<Pick<ModelRecord['capabilities'], 'input'>> & { readonly window?: number } = {}) {
   const started = await startTestHarness(options)
   const { engine, harness, model, sessionID } = started
   const local = defaultModel('agent-tavik', 'agent-tavik')
@@ -99,7 +100,9 @@ export async function startLocalHarness({
       providers.add({
         ...emptyProvider('agent-tavik'),
         settings: { baseURL: model.url, apiKey: 'key' },
-        models: [{ ...local, limit: { context: window, output: 1000 } }],
+        models: [
+          { ...local, capabilities: { ...local.capabilities, input }, limit: { context: window, output: 1000 } },
+        ],
       }),
     ),
   )

@@ -63,6 +63,8 @@ export interface DelegateOrchestrator {
     readonly userApprovedAsk: boolean
     readonly ledger?: TavikSymbolicStateLedger
     readonly signal: AbortSignal
+    /** Hears of the copy of the project in which the other agent works. */
+    readonly onCopy: (folder: string) => void
   }): Promise<{
     readonly ok: boolean
     readonly summaryText: string

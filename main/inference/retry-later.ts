@@ -3,6 +3,8 @@ import type { ProviderCallbacks } from './kit/callbacks.ts'
 
 /** Nobody looks on for longer. */
 const longestWaitMs = 60_000
+/** Somebody notices it. */
+const longWaitMs = 4000
 
 /** Sends a request again after the usual time, but not before the provider wants it. A person learns how long that is. */
 export function retryLater(
@@ -15,11 +17,12 @@ export function retryLater(
     const reason = `${message} (The provider can be asked again ${inWords(retryAfterMs)}.)`
     return { retry: false, delayMs: 0, reason }
   }
-  if (retryAfterMs > usualMs) {
-    const detail = `Next try in ${Math.ceil(retryAfterMs / 1000)} s`
+  const delayMs = Math.max(usualMs, retryAfterMs)
+  if (retryAfterMs > usualMs || delayMs >= longWaitMs) {
+    const detail = `Next try in ${Math.ceil(delayMs / 1000)} s`
     onTurnStatus?.({ phase: 'The provider is busy…', detail, sessionId })
   }
-  return { retry: true, delayMs: Math.max(usualMs, retryAfterMs) }
+  return { retry: true, delayMs }
 }
 
 function inWords(ms: number): string {

@@ -16,11 +16,36 @@ export interface ConversationArchive {
   readonly isIncomplete: (searchDbPath?: string) => boolean
   /** Whether it has the conversation. Who brings others back need not save it again. */
   readonly isListed: (conversationId: string, searchDbPath?: string) => boolean
+  /** Where a conversation works that the engine doesn't know: one of another device, or one that was lost there. */
+  readonly placeOf: (conversationId: string, searchDbPath?: string) => Place | undefined
   /** All conversations have been saved again. */
   readonly noteComplete: (searchDbPath?: string) => void
   /** Takes in what other devices have, but for those that this computer has itself. */
   readonly saveCloud: (conversations: readonly CloudConversation[], searchDbPath?: string) => Promise<SavedCloud>
   readonly forgetCloud: (searchDbPath?: string, listed?: ListedInCloud) => Promise<void>
+}
+
+/** A folder in which a conversation works. */
+export interface Place {
+  /** As whoever chose it has named it, or "" for none. */
+  readonly folder: string
+  /** Another device has named it, and nobody has opened it here since. */
+  readonly isForeign: boolean
+}
+
+/** Where the tools of a conversation run when that isn't this computer. */
+export interface ConversationHost {
+  /** As the person knows it. */
+  readonly host: string
+  readonly folder: string
+}
+
+/** What is kept of such computers over a restart. */
+export interface ConversationHosts {
+  readonly hostOf: (conversationId: string) => ConversationHost | undefined
+  /** Null: they run on this one. */
+  readonly keepHost: (conversationId: string, place: ConversationHost | null) => Promise<void>
+  readonly forgetHost: (host: string) => Promise<void>
 }
 
 export interface SavedCloud {

@@ -1,6 +1,6 @@
 import path from 'node:path'
 import type { Feature } from '../host/feature.ts'
-import { VerifiedMemoryLedger } from './ledger/verified-memory-ledger.ts'
+import { resolveMemoryLogPath, VerifiedMemoryLedger } from './ledger/verified-memory-ledger.ts'
 import { LocalMemoryBridge } from './local-memory-bridge.ts'
 import { LocalProjectsStore } from './projects/local-projects-store.ts'
 import { LocalTranscriptsStore } from './recordings/local-transcripts-store.ts'
@@ -14,6 +14,15 @@ export interface LocalStoresOptions {
   /** The account of the person at the computer, whose facts are found; undefined without one. */
   readonly whoIsHere?: () => string | undefined
 }
+
+/** The files of all that, where they usually lie. */
+export const localStoreFiles = (homeDir: string): readonly string[] => [
+  storeFile(homeDir, 'projects'),
+  storeFile(homeDir, 'transcripts'),
+  resolveMemoryLogPath(),
+]
+
+const storeFile = (homeDir: string, name: string) => path.join(homeDir, '.vantrel', name, `${name}.sqlite`)
 
 /** What a person keeps on this computer beside conversations. Each file is opened when somebody first needs it. */
 export class LocalStores implements Feature {
@@ -51,6 +60,6 @@ export class LocalStores implements Feature {
 
   #place(name: string): string {
     const { homeDir, isInMemory } = this.#options
-    return isInMemory ? ':memory:' : path.join(homeDir, '.vantrel', name, `${name}.sqlite`)
+    return isInMemory ? ':memory:' : storeFile(homeDir, name)
   }
 }

@@ -4,6 +4,7 @@ import type { SearchPlaces } from './search-places.ts'
 import { QuorlixModelStore } from './store/model-store.ts'
 import { locateSwarmBinary } from './swarm/locate-helper.ts'
 import { ModelSwarm } from './swarm/model-swarm.ts'
+import { limitOf } from './swarm/swarm-seeding.ts'
 
 export interface ModelLibraryOptions {
   readonly places: SearchPlaces
@@ -27,6 +28,7 @@ export function openModelLibrary({ places, getPrefs, secret, warn }: ModelLibrar
     swarmHelper: helper,
     hfToken: lazySlot(() => secret('quorlix.hf_token')),
     getHfFirst: () => getPrefs().localModelHfFirst,
+    getLimit: () => limitOf(getPrefs().localModelMaxDownloadMbps),
     beforeDelete: (paths) => swarm.seeding.detachUserTorrent(paths),
   })
   const driftmarkKey = lazySlot(() => secret('quorlix.driftmark_key'))

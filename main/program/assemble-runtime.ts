@@ -84,6 +84,7 @@ export function assembleRuntime(world: World): DesktopRuntime {
       sealingKey: () => localKeys?.deriveStoreKey('remote-infer/infer-grants.json'),
       runTailscaleStatusJson: world.runTailscaleStatusJson,
       onRouteTelemetry: (route) => current().features.tell('onInferenceRoute', route),
+      kept: conversationArchive,
       connectTunnel: async (...asked) => (await import('../exec/tunnel/connect-tunnel.ts')).connectTunnel(...asked),
     },
     current,
@@ -145,6 +146,8 @@ export function assembleRuntime(world: World): DesktopRuntime {
     ...models.options,
     fastPath,
     readLeftPrompt: (prompt) => runtime.prompts.readLeftPrompt(prompt),
+    wasOpened: (path) => folder.wasOpened(path),
+    reachExecutionHost: (conversationId) => splitRouting.comeBack(conversationId),
     plugins: (host) => features.plugins(host),
     getAccountId: accountOfNewChats,
     whoIsHere,
@@ -221,6 +224,7 @@ export function assembleRuntime(world: World): DesktopRuntime {
     applyWorkingDirectory: (path) => folder.open(path),
     requestWorkingDirectory: (path) => folder.request(path),
     pickWorkingDirectory: () => folder.pick(),
+    beginChatIn: (path) => folder.beginChatIn(path),
 
     replyPreviews: new ReplyPreviews(),
   }

@@ -35,7 +35,8 @@ export function bootstrapDesktop(): BootedDesktop {
   setWindowCreatedHook((window, kind) => windowBus.attachWindowListeners(window, kind))
   const show = () => bringForward(windowBus.primaryWindow() ?? createPrimaryWindow())
   const { primaryWindow } = windowBus
-  const work = () => (features.isBusy() ? 'agent' : runtime.chatStates.work)
+  const leftBehind = () => (runtime.engine.hasLeftBehind() ? 'command' : null)
+  const work = () => (features.isBusy() ? 'agent' : (runtime.chatStates.work ?? leftBehind()))
   const leave = leaving({ app, dialogs, primaryWindow, show, work })
   const quit = () => void leave().catch(report('leave'))
   menus.setApplicationMenu(buildApplicationMenu({ ...menuActions(runtime), quit }, features))
@@ -60,6 +61,7 @@ export function bootstrapDesktop(): BootedDesktop {
       authManager.handleDeepLink(link)
       show()
     },
+    openFolder: (folder) => void runtime.beginChatIn(folder).catch(report('open-folder')),
   }
 }
 

@@ -9,6 +9,8 @@ export interface BootedDesktop {
   handleIncomingDeepLink(link: string): void
   /** Puts a window before the person; a new one when there is none. */
   show(): void
+  /** Begins a new chat in a folder that a command line has named. */
+  openFolder(folder: string): void
   /** The last window was closed. */
   leave(): void
 }

@@ -97,6 +97,8 @@ export interface DesktopRuntime {
   requestWorkingDirectory(folder: string): Promise<FolderSwitch>
   /** Lets the person choose one. */
   pickWorkingDirectory(): Promise<boolean>
+  /** The window shows a new chat there, if the person knows the folder or says yes to it. */
+  beginChatIn(folder: string): Promise<void>
 
   /** The beginning of each running answer, by conversation, for the notification at its end. */
   readonly replyPreviews: ReplyPreviews

@@ -45,7 +45,7 @@ import { artifactInvokes } from './invokes/artifact-invokes.ts'
 import { conversationInvokes } from './invokes/conversation-invokes.ts'
 import { interactionInvokes } from './invokes/interaction-invokes.ts'
 import { permissionInvokes } from './invokes/permission-invokes.ts'
-import { providerInvokes } from './invokes/provider-invokes.ts'
+import { ownProviders } from './invokes/provider-invokes.ts'
 import { sessionInvokes } from './invokes/session-invokes.ts'
 import { workspaceInvokes } from './invokes/workspace-invokes.ts'
 import type { LocalServers } from './local-servers.ts'
@@ -129,7 +129,7 @@ export function listFeatures(sources: FeatureSources, current: Current): readonl
     { invokes: gitInvokes(current) },
     { invokes: permissionInvokes(current) },
     { invokes: interactionInvokes(current) },
-    { invokes: providerInvokes(current) },
+    ownProviders(current),
     new DesktopDictationController({
       places: localServers.places,
       media: desktopShell.media,

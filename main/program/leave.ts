@@ -21,13 +21,34 @@ const questions = {
   },
 }
 
+const untilNextTry = 10_000
+
 /** Quits the program for a person who has closed its last window or chosen "Quit". While something works, asks first. */
 export function leaving({ app, dialogs, primaryWindow, show, work }: Surroundings): () => Promise<void> {
   let isAsking = false
+  /** Until the new window shows its page. One that closes before has found no screen, as after a remote session. */
+  let isOpening = false
+  let nextTry: NodeJS.Timeout | undefined
+
+  const open = () => {
+    if (primaryWindow()) return // somebody has started the program again, at another screen
+    show()
+    isOpening = true
+    primaryWindow()?.page.on('load-finished', () => {
+      isOpening = false
+    })
+  }
+
   return async () => {
+    clearTimeout(nextTry)
     if (isAsking) return // the question may have been the last window itself
     const atWork = work()
     if (!atWork) return app.quit()
+    if (isOpening) {
+      isOpening = false
+      nextTry = setTimeout(open, untilNextTry)
+      return
+    }
     isAsking = true
     const question = dialogs.message(primaryWindow(), {
       kind: 'warning',
@@ -41,6 +62,6 @@ export function leaving({ app, dialogs, primaryWindow, show, work }: Surrounding
     const answer = await question.catch(() => 1)
     isAsking = false
     if (answer === 1) app.quit()
-    else show()
+    else open()
   }
 }

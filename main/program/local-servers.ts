@@ -121,7 +121,7 @@ export async function promptAhead(
   const reasoningEffort = isTavik ? thinkingBudgetForAttempt(0).reasoningEffort : prefs.localModelReasoningEffort
   await engine.start() // it knows the tools
   const prefix = await harness.promptPrefix(turn)
-  return prefix && { ...prefix, reasoningEffort, model: localServers.qwen4.wantedModel }
+  return prefix && { ...prefix, reasoningEffort, foreignModel: localServers.qwen4.foreignModel }
 }
 
 function manageZuzurav(

@@ -67,7 +67,7 @@ export function modelOptions(sources: ModelSources): ModelOptions {
     mayStartQwen4: () => store.getPrefs().localModelPrewarm || qwen4.getServerSnapshot().state === 'ready',
     hasAgentModel: () => hasAgentModel(current().localModels.buildSnapshot()),
     getQwen4StartupStatus: () => qwen4.getStartupStatus(),
-    getQwen4WantedModel: () => qwen4.wantedModel,
+    getForeignModel: () => qwen4.foreignModel,
     getQwen4ContextLimit: () => qwen4.getEffectiveContextTokens(),
     getErgoContextLimit: () => providers.ergo.current.maxCtx ?? undefined,
     getQwen4PromptPrefix: (turn: PrefixRequest) => promptAhead(current(), turn),

@@ -1,9 +1,11 @@
+import { existsSync } from 'node:fs'
 import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { ChatModelOptions } from '#test/peers/chat-model.ts'
 import { startTailnetPeer } from '#test/peers/tailnet.ts'
+import { personLeaves } from '../base/person.ts'
 import { startTestRuntime } from './runtime.fixture.ts'
 
 /** The program, and another computer that it finds. `type` gives the answer to what a person says. */
@@ -152,4 +154,24 @@ test('commands and edits happen on the other computer until the tools are brough
   await runtime.engine.bindConversationRemoteExecution('', tower)
   expect(await type('/exec', 'c2')).toContain('**Tower**')
   expect(await type('/exec')).toContain('**local**')
+})
+
+test('a chat goes on at the other computer when its host starts anew, and nowhere else while that is off', async () => {
+  const there = await mkdtemp(path.join(tmpdir(), 'vantrel-there-'))
+  onTestFinished(() => rm(there, { recursive: true }))
+  const touch = [{ call: 'shell', input: { command: 'touch here' } }]
+  const { lab, runtime, type } = await startBoth({ answers: [touch, ['Done.'], touch, ['Done.']] })
+  await type(`/exec lab ${there}`)
+  personLeaves()
+  await type('Go on.')
+  expect(existsSync(path.join(there, 'here'))).toBe(true)
+
+  personLeaves()
+  lab.switchOff()
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 11_000 })
+  onTestFinished(() => void vi.useRealTimers())
+  expect(await type('Go on.')).toBe(`lab can't be reached. "/exec local" goes on here.`)
+  await type('/exec local')
+  expect(await type('Go on.')).toBe('Done.')
+  expect(existsSync(path.join(runtime.activeCwd, 'here'))).toBe(true)
 })

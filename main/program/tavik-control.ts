@@ -35,6 +35,7 @@ export const tavikUi = (
     const window = current().windowBus.primaryWindow()
     if (window) bringForward(window)
   },
+  hasFocus: () => current().windowBus.primaryWindow()?.isFocused() === true,
   notifyProgrammaticPromptToUi: (prompt) =>
     current().windowBus.pushEventToWeb({ kind: 'programmatic_prompt', ...prompt }),
   runCommand: (text, conversationId) => current().typedCommands.run(text, conversationId),

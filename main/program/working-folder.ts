@@ -1,3 +1,4 @@
+import { DesktopIpcChannels } from '#shared/ipc/channels.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { resolveDirectory } from '../base/files/resolve-directory.ts'
 import type { WorkspaceState } from '../base/settings/desktop-store.ts'
@@ -30,6 +31,11 @@ export class WorkingFolder {
     return this.#state.recentCwds
   }
 
+  /** Whether the person knows it. */
+  wasOpened(folder: string): boolean {
+    return this.#trusted.has(folder)
+  }
+
   /** False when it is no folder, or when the shown turn still works in the old one. */
   open(path: string): boolean {
     const { engine, logger, store, windowBus } = this.#getRuntime()
@@ -56,38 +62,67 @@ export class WorkingFolder {
 
   /** For a folder that a page names: a person has to know it, or say yes to it. */
   async request(path: string): Promise<FolderSwitch> {
-    const { logger, windowBus } = this.#getRuntime()
+    const { engine, windowBus } = this.#getRuntime()
     const refuse = (reason: 'invalid' | 'busy' | 'canceled'): FolderSwitch => {
       windowBus.pushCwdStateToWeb()
       return { ok: false, reason }
     }
-    const open = (cwd: string, prompted: boolean): FolderSwitch =>
-      this.open(cwd) ? { ok: true, cwd, prompted } : { ok: false, reason: 'apply_failed' }
+    const cwd = resolveDirectory(path)
+    if (!cwd) return refuse('invalid')
+    const prompted = !this.wasOpened(cwd)
+    const conversationId = engine.getActiveConversationId()
+    const answer = prompted ? await this.#ask(cwd) : 'yes'
+    if (answer !== 'yes') return refuse(answer)
+    return this.#openFor(conversationId, cwd) ? { ok: true, cwd, prompted } : { ok: false, reason: 'apply_failed' }
+  }
 
+  /** The window shows a new chat there, if the person knows the folder or says yes to it. */
+  async beginChatIn(path: string): Promise<void> {
+    const { engine, windowBus } = this.#getRuntime()
     const folder = resolveDirectory(path)
-    if (!folder) return refuse('invalid')
-    if (this.#trusted.has(folder)) return open(folder, false)
-    if (this.#isAsking) {
-      logger.warn('security', `Ignored concurrent workspace re-root request to ${folder}`)
-      return refuse('busy')
-    }
-    this.#isAsking = true
-    const confirmed = await this.#confirm(folder).finally(() => {
-      this.#isAsking = false
-    })
-    if (confirmed) return open(folder, true)
-    logger.warn('security', `User declined workspace re-root to ${folder}`)
-    return refuse('canceled')
+    if (!folder || (!this.wasOpened(folder) && (await this.#ask(folder)) !== 'yes')) return
+    engine.setConversation('') // the shown chat stays where it is
+    if (this.open(folder)) windowBus.sendToFocusedRenderer(DesktopIpcChannels.SHORTCUT, 'new-chat')
   }
 
   /** Lets the person choose one. */
   async pick(): Promise<boolean> {
-    const { windowBus } = this.#getRuntime()
+    const { engine, windowBus } = this.#getRuntime()
     const options = { title: 'Choose Vantrel folder', defaultPath: this.active, folder: true }
+    const conversationId = engine.getActiveConversationId()
     const [folder] = await desktopShell.dialogs.open(windowBus.primaryWindow(), options)
-    if (folder) return this.open(folder)
+    if (folder) return this.#openFor(conversationId, folder)
     windowBus.focusWebInput()
     return false
+  }
+
+  /** The person may have gone on to another chat before they chose. That one stays where it is. */
+  #openFor(conversationId: string, path: string): boolean {
+    const { engine, store } = this.#getRuntime()
+    if (engine.getActiveConversationId() === conversationId) return this.open(path)
+    const folder = resolveDirectory(path)
+    if (!folder) return false
+    const { cwd, recentCwds } = this.#state
+    this.#trusted.add(folder)
+    this.#state = { cwd, recentCwds: store.saveWorkspaceState(cwd, [folder, ...recentCwds]) }
+    if (conversationId) engine.moveConversation(conversationId, folder)
+    return true
+  }
+
+  /** One question at a time. */
+  async #ask(folder: string): Promise<'yes' | 'busy' | 'canceled'> {
+    const { logger, windowBus } = this.#getRuntime()
+    if (this.#isAsking) {
+      logger.warn('security', `Ignored concurrent workspace re-root request to ${folder}`)
+      return 'busy'
+    }
+    this.#isAsking = true
+    windowBus.pushCwdStateToWeb() // nothing has changed yet
+    const confirmed = await this.#confirm(folder).finally(() => {
+      this.#isAsking = false
+    })
+    if (!confirmed) logger.warn('security', `User declined workspace re-root to ${folder}`)
+    return confirmed ? 'yes' : 'canceled'
   }
 
   async #confirm(folder: string): Promise<boolean> {

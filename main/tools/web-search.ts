@@ -1,6 +1,6 @@
 import { Clock, Data, Effect, Result } from 'effect'
 import { define, type EnginePlugin, type PluginHandle } from '#platform/engine/index.ts'
-import { searchKeys } from '../base/env/provider-env.ts'
+import { searchKeys, withKeyEnv } from '../base/env/key-env.ts'
 import { extractWebSearchErrorInfo, webSearchCooldownFor } from './search-failure.ts'
 
 const keyVariables = new Map(Object.entries(searchKeys))
@@ -19,7 +19,7 @@ export class WebSearchError extends Data.TaggedError('WebSearchError')<{ readonl
  * The search provider that agents use: it owns no search of its own, but asks the services that a person has keys for, one
  * after the other, and leaves those alone for a while that have just failed.
  */
-export const webSearchPlugin = (env: NodeJS.ProcessEnv = process.env): EnginePlugin =>
+export const webSearchPlugin = (env: NodeJS.ProcessEnv = withKeyEnv(process.env)): EnginePlugin =>
   define({
     id: 'vantrel.websearch',
     effect: ({ websearch }) =>

@@ -62,7 +62,7 @@ const startEngine = Effect.fnUntraced(function* (definition: EngineDefinition) {
   const forms = makeForms({ events })
   const tools = makeToolRegistry({ paths })
   const files = makeFileJournal({ store })
-  const websearch = makeWebSearch()
+  const websearch = makeWebSearch(definition)
   const base = {
     config,
     paths,
@@ -83,7 +83,7 @@ const startEngine = Effect.fnUntraced(function* (definition: EngineDefinition) {
   const sessions = yield* Scope.provide(makeSessions({ ...base, store, shells }), ofSessions)
   const jobs = makeJobs({ ...base, sessions, shells })
   reportJobEnds({ ...base, sessions, shells }, cutOff)
-  yield* Effect.forkIn(shells.cleanUp, ofSessions)
+  yield* Effect.forkIn(Effect.andThen(shells.cleanUp, files.forgetOld), ofSessions)
 
   const all = { ...base, jobs, sessions, shells }
   tools.source(() => [
@@ -128,7 +128,7 @@ function apiOf({
     sessions: { ...sessions, form: { reply: forms.reply, cancel: forms.cancel } },
     permission: { reply: permission.reply, saved: permission.saved },
     mcp: { list: mcp.list, connect: mcp.connect, disconnect: mcp.disconnect, configure: mcp.configure },
-    shell: { list: shells.list, get: shells.get, output: shells.output },
+    shell: { list: shells.list, get: shells.get, output: shells.output, hasLeftBehind: shells.hasLeftBehind },
     experimental: { job: { list: jobs.list, cancel: jobs.cancel } },
   }
 }

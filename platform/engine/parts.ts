@@ -16,6 +16,7 @@ import type { EngineEvent, EngineEventData } from './contract/events.ts'
 import type {
   AgentRecord,
   EngineToolResult,
+  KeptFiles,
   ModelRecord,
   PermissionEvaluateEvent,
   PluginHandle,
@@ -287,6 +288,10 @@ export interface FileJournal {
    * other change can come between. The paths are those behind all symbolic links.
    */
   readonly around: <A>(call: Pick<ToolContext, 'sessionID'>, paths: readonly string[], change: () => A) => A
+  /** The same for a change that takes longer: to be called before it. Gives what is to be called after it. */
+  readonly keep: (call: Pick<ToolContext, 'sessionID'>, keeps: KeptFiles) => () => void
+  /** To be run once, beside everything else. */
+  readonly forgetOld: Effect.Effect<void>
 }
 
 // ------------------------------------------------------------------------------ permission, forms and agents
@@ -349,6 +354,7 @@ export interface Shells {
   readonly list: EngineApi['shell']['list']
   readonly get: EngineApi['shell']['get']
   readonly output: EngineApi['shell']['output']
+  readonly hasLeftBehind: EngineApi['shell']['hasLeftBehind']
   /** Runs a command until it has ended or the time is up. Then it is killed, or left to run as a background shell. */
   readonly run: (i: {
     readonly sessionID: string

@@ -13,6 +13,8 @@ test.each<[growing: string, shown: string]>([
   ['Run `', 'Run '],
   ['Run `a*b` and \\*c', 'Run `a*b` and \\*c'],
   ['2*3 * 4', '2*3 * 4'],
+  ['先**备', '先**备**'],
+  ['単価*数', '単価*数'],
   ['See [the do', 'See the do'],
   ['See [the docs](https://exa', 'See the docs'],
   ['See [the docs](https://example.com)', 'See [the docs](https://example.com)'],

@@ -1,3 +1,5 @@
+import { eastAsian } from './east-asian.ts'
+
 /**
  * A text that is still being written, as it will most likely go on: open marks are closed, so that a **word is bold from
  * its first letter, and the first characters of a list marker, a link or a fence wait for the rest. Parse what this
@@ -45,10 +47,14 @@ function closeMarks(line: string): string {
     if (!/^[*~]/.test(mark)) continue
     if (mark === open.at(-1) && /\S/.test(before)) open.pop()
     else if (after === '') return closeAll(line.slice(0, index), open)
-    else if (/^\S/.test(after) && !/[\p{L}\p{N}]/u.test(before)) open.push(mark)
+    else if (/^\S/.test(after) && canOpenBehind(before, mark)) open.push(mark)
   }
   return closeAll(line, open)
 }
+
+/** Behind a letter, most marks are signs, as in `2*3`. */
+const canOpenBehind = (before: string, mark: string) =>
+  !/[\p{L}\p{N}]/u.test(before) || (mark.length > 1 && eastAsian.test(before))
 
 /** So many marks that are open at once stand for themselves. */
 const TOO_MANY_OPEN = 10

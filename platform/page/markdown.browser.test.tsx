@@ -50,6 +50,11 @@ test.each<[what: string, text: string, html: string]>([
     '<p><a href="/b?c=1&amp;d" title="T">a</a> <a href="https://e.f">https://e.f</a>. ' +
       '<a href="mailto:g@h.i">g@h.i</a> [j][k]</p>',
   ],
+  [
+    'marks and addresses in texts without blanks',
+    '**注意：**请先**「备份」**，看https://a.b/c.htmlを、\\*号',
+    '<p><strong>注意：</strong>请先<strong>「备份」</strong>，看<a href="https://a.b/c.html">https://a.b/c.html</a>を、*号</p>',
+  ],
   ['an image', '![A &amp; B](b.png)', '<p><img src="b.png" alt="A &amp; B"></p>'],
   ['a bare address that is no web page', 'ftp://a.b', '<p>ftp://a.b</p>'],
   ['HTML as code', '`<b>`\n\n    <script>', '<p><code>&lt;b&gt;</code></p><pre><code>&lt;script&gt;</code></pre>'],

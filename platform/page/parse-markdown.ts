@@ -1,5 +1,6 @@
 import { Lexer, type MarkedOptions, type MarkedToken, type Token, type Tokens, type TokensList } from 'marked'
 import { decodeEntities } from './decode-entities.ts'
+import { AddressTokenizer, joinMarks, withoutJoints } from './east-asian.ts'
 import type { Tagged } from './message.ts'
 
 /** What a document is made of, by tag. Blocks hold blocks, inlines or both: a short list item holds its text itself. */
@@ -37,13 +38,14 @@ export function parseMarkdown(text: string): MarkdownDocument | null {
   const source = holdTabs(text.replace(/^\ufeff/, '').replace(/\r\n?/g, '\n'))
   if (frontMatter.test(source)) return null
   try {
-    const lexer = new CarefulLexer(directiveLine.test(source) ? withDirectives : { gfm: true })
+    const options = directiveLine.test(source) ? withDirectives : { gfm: true }
+    const lexer = new CarefulLexer({ ...options, tokenizer: new AddressTokenizer() })
     const tokens = lexer.lex(source)
     if (Object.keys(lexer.tokens.links).length > 0) return null
     return blocks(tokens as ReadonlyArray<KnownToken>)
   } catch (error) {
     // The lexer runs out of stack when a text has millions of characters.
-    if (error === outsideVocabulary || error instanceof RangeError) return null
+    if (error instanceof OutsideVocabulary || error instanceof RangeError) return null
     throw error
   }
 }
@@ -61,10 +63,10 @@ export function isSafeMarkdownUrl(url: string): boolean {
 
 const frontMatter = /^---[ \t]*\n(?:.*\n)*?(?:---|\.\.\.)[ \t]*(?:\n|$)/
 
-const outsideVocabulary = new Error('The text is outside the vocabulary of documents.')
+class OutsideVocabulary extends Error {}
 
 function refuse(): never {
-  throw outsideVocabulary
+  throw new OutsideVocabulary('The text is outside the vocabulary of documents.')
 }
 
 /**
@@ -100,7 +102,9 @@ class CarefulLexer extends Lexer {
 
   override inlineTokens(source: string, tokens: Token[] = []): Token[] {
     const text = releaseTabs(source) // it was no code after all
-    if (text.match(marks)?.[MOST_MARKS] === undefined) return this.#deeper(() => super.inlineTokens(text, tokens))
+    if (text.match(marks)?.[MOST_MARKS] === undefined) {
+      return this.#deeper(() => super.inlineTokens(joinMarks(text), tokens))
+    }
     tokens.push({ type: 'text', raw: text, text })
     return tokens
   }
@@ -195,11 +199,11 @@ function inlines(tokens: ReadonlyArray<Tokens.Generic>, isNested = false): Markd
 function inline(token: MarkedToken): MarkdownNode | MarkdownDocument {
   switch (token.type) {
     case 'text':
-      return { _tag: 'Text', value: decodeEntities(token.text) }
+      return { _tag: 'Text', value: decode(token.text) }
     case 'escape':
       return { _tag: 'Text', value: token.text }
     case 'codespan':
-      return { _tag: 'InlineCode', value: token.text }
+      return { _tag: 'InlineCode', value: withoutJoints(token.text) }
     case 'br':
       return { _tag: 'HardBreak' }
     case 'em':
@@ -212,15 +216,15 @@ function inline(token: MarkedToken): MarkdownNode | MarkdownDocument {
       return token.raw.startsWith('~~') ? { _tag: 'Strikethrough', children } : [tilde, ...children, tilde]
     }
     case 'link': {
-      const url = decodeEntities(token.href)
+      const url = decode(token.href)
       const isBareAddress = token.raw === token.text
-      if (!isSafeMarkdownUrl(url)) return isBareAddress ? { _tag: 'Text', value: token.raw } : refuse()
+      if (!isSafeMarkdownUrl(url)) return isBareAddress ? { _tag: 'Text', value: withoutJoints(token.raw) } : refuse()
       return { _tag: 'Link', url, title: titleOf(token), children: inlines(token.tokens, true) }
     }
     case 'image': {
-      const url = decodeEntities(token.href)
+      const url = decode(token.href)
       if (!isSafeMarkdownUrl(url)) refuse()
-      return { _tag: 'Image', url, alt: decodeEntities(token.text), title: titleOf(token) }
+      return { _tag: 'Image', url, alt: decode(token.text), title: titleOf(token) }
     }
     case 'html':
       return /^<br\s*\/?>$/i.test(token.text) ? { _tag: 'HardBreak' } : refuse()
@@ -231,9 +235,11 @@ function inline(token: MarkedToken): MarkdownNode | MarkdownDocument {
   }
 }
 
+const decode = (text: string) => decodeEntities(withoutJoints(text))
+
 const tilde: MarkdownNode = { _tag: 'Text', value: '~' }
 
-const titleOf = ({ title }: Tokens.Link | Tokens.Image) => (title ? decodeEntities(title) : null)
+const titleOf = ({ title }: Tokens.Link | Tokens.Image) => (title ? decode(title) : null)
 
 // Directives
 

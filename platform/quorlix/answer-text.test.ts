@@ -5,7 +5,8 @@ import { AnswerText } from './answer-text.ts'
 /** Reads an answer whose tokens are the given pieces of text or bytes. As in many models, a first space is not shown. */
 function read(prompt: string, pieces: (string | number[])[]) {
   const write = (tokens: Token[]) => Buffer.concat(tokens.map((token) => Buffer.from(pieces[token]!))).toString()
-  const answer = new AnswerText(prompt, (tokens, before) =>
+  const marks = { thinking: '<think>', thought: '</think>', calls: [], empty: [] }
+  const answer = new AnswerText({ prompt, marks, tools: [] }, (tokens, before) =>
     write(before).trim() ? write(tokens) : write(tokens).replace(/^ /, ''),
   )
   const deltas = [...pieces.flatMap((_, index) => answer.add(index as Token)), ...answer.end()]

@@ -1,10 +1,9 @@
 import type { Token } from 'node-llama-cpp'
+import type { AnswerMarks } from './answer-marks.ts'
+import { beginningOf, SpokenText } from './spoken-text.ts'
 
 /** A piece of the answer under the name that it has in the API. */
 export type Delta = { readonly reasoning_content: string } | { readonly content: string }
-
-const THINKING = '<think>'
-const THOUGHT = '</think>'
 
 /** Whether a word begins with a space can depend on what stands before it. */
 const BEFORE_TOKENS = 8
@@ -12,6 +11,8 @@ const BEFORE_TOKENS = 8
 /** Turns the tokens of an answer into text and tells the model's thinking from what it says. */
 export class AnswerText {
   readonly #detokenize: (tokens: Token[], before: Token[]) => string
+  readonly #marks: AnswerMarks
+  readonly #spoken: SpokenText
   #tokens: Token[] = []
   #before: Token[] = []
   #held = ''
@@ -19,9 +20,14 @@ export class AnswerText {
   #isFresh = true
 
   /** Many templates open the thinking themselves, at the end of the prompt. */
-  constructor(prompt: string, detokenize: (tokens: Token[], before: Token[]) => string) {
+  constructor(
+    { prompt, marks, tools }: { prompt: string; marks: AnswerMarks; tools: readonly string[] },
+    detokenize: (tokens: Token[], before: Token[]) => string,
+  ) {
     this.#detokenize = detokenize
-    this.#state = prompt.trimEnd().endsWith(THINKING) ? 'thinking' : 'opening'
+    this.#marks = marks
+    this.#spoken = new SpokenText(marks, tools)
+    this.#state = prompt.trimEnd().endsWith(marks.thinking) ? 'thinking' : 'opening'
   }
 
   get isThinking() {
@@ -44,39 +50,41 @@ export class AnswerText {
     return this.#release(true)
   }
 
-  /** Gives out what is held, except what may yet turn out to be a tag. */
+  /** Gives out what is held, except what may yet turn out to be a mark. */
   #release(isLast: boolean): Delta[] {
+    const { thinking, thought } = this.#marks
     if (this.#state === 'opening') {
       const start = this.#held.trimStart()
-      if (!isLast && THINKING.startsWith(start) && start !== THINKING) return []
-      this.#state = start.startsWith(THINKING) ? 'thinking' : 'speaking'
-      if (this.#state === 'thinking') this.#held = start.slice(THINKING.length)
+      if (!isLast && thinking.startsWith(start) && start !== thinking) return []
+      this.#state = start.startsWith(thinking) ? 'thinking' : 'speaking'
+      if (this.#state === 'thinking') this.#held = start.slice(thinking.length)
     }
-    if (this.#state === 'speaking') return this.#take(this.#held.length, 'content')
-    const end = this.#held.indexOf(THOUGHT)
+    if (this.#state === 'speaking') {
+      const said = this.#spoken.take(this.#take(this.#held.length)) + (isLast ? this.#spoken.end() : '')
+      return this.#deltas(said, 'content')
+    }
+    const end = this.#held.indexOf(thought)
     if (end === -1) {
-      const possibleTag = isLast ? 0 : beginningOf(THOUGHT, this.#held)
-      return this.#take(this.#held.length - possibleTag, 'reasoning_content')
+      const possibleMark = isLast ? 0 : beginningOf(thought, this.#held)
+      return this.#deltas(this.#take(this.#held.length - possibleMark), 'reasoning_content')
     }
-    const thought = this.#take(end, 'reasoning_content')
-    this.#held = this.#held.slice(THOUGHT.length)
+    const thoughts = this.#deltas(this.#take(end), 'reasoning_content')
+    this.#take(thought.length)
     this.#state = 'speaking'
     this.#isFresh = true
-    return [...thought, ...this.#release(isLast)]
+    return [...thoughts, ...this.#release(isLast)]
   }
 
-  #take(length: number, name: 'content' | 'reasoning_content'): Delta[] {
-    const text = this.#isFresh ? this.#held.slice(0, length).trimStart() : this.#held.slice(0, length)
+  #take(length: number): string {
+    const text = this.#held.slice(0, length)
     this.#held = this.#held.slice(length)
-    if (!text) return []
-    this.#isFresh = false
-    return [{ [name]: text } as Delta]
+    return text
   }
-}
 
-/** How many characters at the end of a text could be the beginning of a tag. */
-function beginningOf(tag: string, text: string): number {
-  let length = Math.min(tag.length - 1, text.length)
-  while (!text.endsWith(tag.slice(0, length))) length--
-  return length
+  #deltas(text: string, name: 'content' | 'reasoning_content'): Delta[] {
+    const said = this.#isFresh ? text.trimStart() : text
+    if (!said) return []
+    this.#isFresh = false
+    return [{ [name]: said } as Delta]
+  }
 }

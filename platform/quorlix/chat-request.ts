@@ -62,6 +62,9 @@ export function readConversation(body: unknown): Conversation {
   }
 }
 
+export const toolNames = ({ tools }: Conversation): string[] =>
+  (tools ?? []).map((tool) => String(record(record(tool).function).name))
+
 function readMessage(value: unknown): Record<string, unknown> {
   const message = record(value)
   const { content, tool_calls, tool_call_id } = message

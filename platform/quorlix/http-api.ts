@@ -3,10 +3,12 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 import { json } from 'node:stream/consumers'
 import { RequestError, readChatRequest, readConversation } from './chat-request.ts'
 import type { Adapter, AnswerEvent, Figures, LocalModel, Prompt } from './local-model.ts'
+import { isOwnCaller } from './own-caller.ts'
 
 interface Call {
   readonly model: LocalModel
   readonly body: unknown
+  readonly request: IncomingMessage
   readonly response: ServerResponse
   /** Aborted when the caller has gone. */
   readonly signal: AbortSignal
@@ -32,7 +34,7 @@ export async function answerRequest(model: LocalModel, request: IncomingMessage,
     const route = ROUTES[`${request.method} ${request.url?.split('?')[0]}`]
     if (!route) throw new RequestError(404, 'There is nothing at this address.')
     const body = request.method === 'POST' ? await readJson(request) : undefined
-    const result = await route({ model, body, response, signal: caller.signal })
+    const result = await route({ model, body, request, response, signal: caller.signal })
     if (!response.headersSent) sendJson(response, 200, result)
   } catch (error) {
     if (caller.signal.aborted) return
@@ -98,7 +100,11 @@ async function prewarm({ model, body, signal }: Call) {
   throw new RequestError(409, 'All slots are in use by other conversations.')
 }
 
-async function changeAdapters({ model, body }: Call) {
+/** All else is open to whoever reaches the server, but an adapter decides what its owner's agents do. */
+async function changeAdapters({ model, body, request }: Call) {
+  if (!(await isOwnCaller(request.socket))) {
+    throw new RequestError(403, 'Only the user who has started this server changes its adapters.')
+  }
   if (!Array.isArray(body)) throw new RequestError(400, 'A list of adapters was expected.')
   const adapters = body.map((adapter): Adapter => {
     if (typeof adapter?.path !== 'string') throw new RequestError(400, 'An adapter needs a path.')

@@ -2,7 +2,7 @@ import { readFile, stat } from 'node:fs/promises'
 import { basename } from 'node:path'
 import type { LlamaContext, LlamaContextSequence, LlamaModel, Token } from 'node-llama-cpp'
 import { AnswerText, type Delta } from './answer-text.ts'
-import { type ChatRequest, type Conversation, RequestError } from './chat-request.ts'
+import { type ChatRequest, type Conversation, RequestError, toolNames } from './chat-request.ts'
 import { ChatTemplate } from './chat-template.ts'
 import type { ServerOptions } from './command-line.ts'
 import { loadModel } from './llama.ts'
@@ -135,7 +135,10 @@ export class LocalModel {
         if (end - cached > PIECE_TOKENS) yield { type: 'reading', done, cached, ms: performance.now() - began }
       }
 
-      const answer = new AnswerText(text, (piece, before) => this.#model.detokenize(piece, true, before))
+      const { marks } = this.template
+      const answer = new AnswerText({ prompt: text, marks, tools: toolNames(request) }, (piece, before) =>
+        this.#model.detokenize(piece, true, before),
+      )
       const written: Token[] = []
       let thinkingTokens = 0
       let first = 0

@@ -133,6 +133,23 @@ test('a beginning that was read once is found again after a restart, and when it
   expect(await readdir(saved)).toHaveLength(1)
 })
 
+test('a call is told in one way, however the model writes it', async () => {
+  const answer = '[TOOL_CALLS]read[ARGS]{"path": "a.txt"}'
+  const template = join(folder, 'template.jinja')
+  await writeFile(
+    template,
+    `{% for m in messages %}{% for c in m.tool_calls or [] %}[TOOL_CALLS]{{ c.function.name }}[ARGS]{}{% endfor %}
+    {%- if m.content %}{{ m.content }}{% endif %}{% endfor %}{% if add_generation_prompt %}<|answer|>{% endif %}`,
+  )
+  const file = await writeModelFile(folder, { answer, fileName: 'calls.gguf' })
+  const server = await addressOf(launch(file, '--chat-template-file', template))
+  const tools = [{ type: 'function', function: { name: 'read' } }]
+  const response = await post(`${server}/v1/chat/completions`, { messages: [user('Read a.txt')], tools })
+  expect(await response.text()).toContain(
+    JSON.stringify('<tool_call>{"name":"read","arguments":{"path":"a.txt"}}</tool_call>'),
+  )
+})
+
 test('an adapter changes the answers, and one that does not work leaves the old one there', async () => {
   const server = await addressOf(launch(await writeModelFile(folder, { fileName: 'plain.gguf' })))
   const use = async (path: string) => (await post(`${server}/lora-adapters`, [{ path, scale: 1 }])).ok

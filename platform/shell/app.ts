@@ -2,9 +2,10 @@ import type { Browser } from './browser/process.ts'
 import type { Dock } from './desktop/dock.ts'
 import { type Launch, registerLinks } from './desktop/links.ts'
 import { Events } from './emitter.ts'
-import { claimInstance, type InstanceClaim } from './instance.ts'
+import { claimInstance, type InstanceClaim, type StartArguments } from './instance.ts'
 import { ownProcess } from './own-process.ts'
 import { defaultUserDataPath, describeProgram, systemLocale } from './program.ts'
+import { goToScreen, readScreenAddress } from './screen-address.ts'
 import type { ShellApp } from './types.ts'
 import type { FirstWindowPlace, Windows } from './windows/windows.ts'
 
@@ -74,10 +75,10 @@ export class App extends Events<AppEvents> implements ShellApp {
   }
 
   async requestSingleInstance(): Promise<boolean> {
-    const own = { argv: process.argv, cwd: process.cwd() }
-    this.#claim = await claimInstance(this.userDataPath, own, ({ argv, cwd }) =>
-      this.emit('second-instance', argv, cwd),
-    )
+    const { browser, env } = this.#options
+    const screen = browser.isHeadless ? {} : readScreenAddress(env)
+    const own = { argv: process.argv, cwd: process.cwd(), screen }
+    this.#claim = await claimInstance(this.userDataPath, own, (other) => this.#hearSecondStart(other))
     return this.#claim !== null
   }
 
@@ -139,6 +140,13 @@ export class App extends Events<AppEvents> implements ShellApp {
     await browser.close()
     this.#claim?.release()
     this.exit(0)
+  }
+
+  /** Whoever starts the program again may sit at another screen by now. Its windows come there. */
+  #hearSecondStart({ argv, cwd, screen = {} }: StartArguments): void {
+    const { browser, env, windows } = this.#options
+    if (!browser.isHeadless && goToScreen(screen, env)) void windows.reopen(() => browser.close())
+    this.emit('second-instance', argv, cwd)
   }
 
   /** The browser has crashed, but the program hasn't: its windows come back where they were. */

@@ -18,7 +18,7 @@ afterEach(() => {
   rmSync(folder, { recursive: true })
 })
 
-const second = { argv: ['node', 'main.ts', 'vantrel://open/1'], cwd: '/projects' }
+const second = { argv: ['node', 'main.ts', 'vantrel://open/1'], cwd: '/projects', screen: { DISPLAY: ':9' } }
 
 test.each([
   ['in the folder itself', ''],

@@ -5,6 +5,7 @@ import { dirname, join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { CannotStart, cannotKeepDataIn } from './cannot-start.ts'
+import { readScreenAddress, type ScreenAddress } from './screen-address.ts'
 
 /** The right to be the only process of a user-data folder. */
 export interface InstanceClaim {
@@ -17,6 +18,7 @@ export interface InstanceClaim {
 export interface StartArguments {
   argv: string[]
   cwd: string
+  screen?: ScreenAddress
 }
 
 const answerLimit = 10_000 // a busy computer may take seconds to start a program
@@ -130,9 +132,9 @@ function receive(socket: Socket, onSecondStart: (other: StartArguments) => void)
 
 function readStartArguments(line: string): StartArguments | null {
   try {
-    const { argv, cwd } = JSON.parse(line)
+    const { argv, cwd, screen } = JSON.parse(line)
     const valid = Array.isArray(argv) && argv.every((argument) => typeof argument === 'string')
-    return valid && typeof cwd === 'string' ? { argv, cwd } : null
+    return valid && typeof cwd === 'string' ? { argv, cwd, screen: readScreenAddress(screen) } : null
   } catch {
     return null
   }

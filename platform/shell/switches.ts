@@ -4,6 +4,7 @@ import type { ShellApp } from './types.ts'
 /** Switches on the program's own command line that are meant for the browser. */
 const forBrowser = [
   'headless',
+  'no-sandbox', // for containers in which the browser can't have one
   'ozone-platform',
   'ozone-platform-hint',
   'force-device-scale-factor',

@@ -24,8 +24,11 @@ export function rememberMessageStats(conversationId: string, text: string, stats
 }
 
 export function readMessageStats(conversationId: string, text: string): TurnStats | null {
+  const store = readStore()
+  // A long transcript that comes from elsewhere needn't be hashed.
+  if (!chatsIn(store).has(conversationId.trim())) return null
   const key = messageStatsKey(conversationId, text)
-  return key ? decodeTurnStats(readStore()[key]) : null
+  return key ? decodeTurnStats(store[key]) : null
 }
 
 function messageStatsKey(conversationId: string, text: string): string | null {
@@ -54,4 +57,9 @@ function readStore(): Readonly<Record<string, unknown>> {
 /** A transcript that is opened asks for each of its replies. */
 const parseStore = derive((stored: string) =>
   Object.fromEntries(Object.entries(recordOf(JSON.parse(stored)) ?? {}).map(withHashedKey)),
+)
+
+const chatsIn = derive(
+  (store: Readonly<Record<string, unknown>>) =>
+    new Set(Object.keys(store).map((key) => key.slice(0, key.lastIndexOf('|')))),
 )

@@ -68,7 +68,7 @@ const createHostChatTransport = (platform: 'desktop' | 'mobile', cloud: CloudSyn
   sendMessage({ conversationId: given, prompt, model }) {
     const conversationId = given || crypto.randomUUID()
     const submit = Effect.promise(async (): Promise<SentMessage> => {
-      const message = { method: 'submit', conversationId, text: prompt, ...(model && { model }) }
+      const message = { method: 'submit', conversationId, text: prompt, ...(model && { model }) } as const
       return { conversationId, accepted: await postForAck('bare', message) }
     })
     // The cloud runs these itself, when it can be reached.

@@ -4,7 +4,7 @@ import type { AgentWorkCalls } from '#shared/ipc/calls/agent-work.ts'
 import type { AllCalls } from '#shared/ipc/calls/all.ts'
 import type { Reply, Said } from '#shared/ipc/calls/call.ts'
 import type { IdeInvokeResult } from '#shared/ipc/invoke.ts'
-import type { JsonRecord } from '#shared/json/fields.ts'
+import { isIn, type JsonRecord } from '#shared/json/fields.ts'
 import { messageOf } from '#shared/text/message-of.ts'
 import { callDesktopRpc } from './channel.ts'
 import { hostGlobals } from './host-globals.ts'
@@ -59,7 +59,7 @@ export const callByName = (name: string, said: JsonRecord, withinMs?: number): E
   Effect.promise(() => call(name, said, withinMs))
 
 async function call(name: string, said: JsonRecord, withinMs?: number): Promise<IdeInvokeResult> {
-  if (!hostGlobals.VantrelDesktop && Object.hasOwn(answeredAsMessages, name)) {
+  if (!hostGlobals.VantrelDesktop && isIn(answeredAsMessages, name)) {
     const answer = await callDesktopRpc(name, said, withinMs)
     return answer ? { ok: true, ...answer } : { ok: false, error: NO_ANSWER }
   }

@@ -1,10 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { AgentAck, AgentMessage, AgentRpcReply } from '#shared/ipc/events.ts'
+import type { AgentAck, AgentRpcReply, PageMessage } from '#shared/ipc/events.ts'
 import type { DesktopBridge, HostGlobals } from './host-globals.ts'
 
 /** The desktop, as the page finds it. What the page posts is kept, and the test pushes for it. */
 function openDesktop() {
-  const posted: AgentMessage[] = []
+  const posted: PageMessage[] = []
   const push = {} as {
     event(event: unknown): void
     ack(ack: AgentAck): void
@@ -17,7 +17,7 @@ function openDesktop() {
   }
   globals.VantrelDesktop = {
     agent: {
-      postMessage: (message: AgentMessage) => posted.push(message),
+      postMessage: (message: PageMessage) => posted.push(message),
       onEvent: hear('event'),
       onAck: hear('ack'),
       onRpc: hear('rpc'),

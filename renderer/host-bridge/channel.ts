@@ -1,4 +1,5 @@
-import type { AgentMessage, AgentWorkerEvent } from '#shared/ipc/events.ts'
+import type { AllCalls } from '#shared/ipc/calls/all.ts'
+import type { AgentWorkerEvent, PageMessage } from '#shared/ipc/events.ts'
 import { type JsonRecord, recordOf } from '#shared/json/fields.ts'
 import { hostGlobals } from './host-globals.ts'
 import { decodeWorkerEvent } from './worker-events.ts'
@@ -8,7 +9,7 @@ import { decodeWorkerEvent } from './worker-events.ts'
 const ANSWER_WITHIN_MS = 120_000
 
 /** Sends a message and waits for nothing. False when there is no host. */
-export function postDesktopMessage(message: AgentMessage): boolean {
+export function postDesktopMessage(message: PageMessage): boolean {
   const { VantrelDesktop, __vxDesktopPostMessage, webkit } = hostGlobals
   const webView = webkit?.messageHandlers?.vxDesktop
   if (VantrelDesktop) VantrelDesktop.agent.postMessage(message)
@@ -20,7 +21,7 @@ export function postDesktopMessage(message: AgentMessage): boolean {
 
 /** Asks for something. Null when there is no host, no answer in time, or none that is a record. */
 export async function callDesktopRpc(
-  method: string,
+  method: keyof AllCalls,
   params: JsonRecord = {},
   withinMs = ANSWER_WITHIN_MS,
 ): Promise<JsonRecord | null> {
@@ -28,7 +29,7 @@ export async function callDesktopRpc(
 }
 
 /** Sends a prompt. The host says whether it takes it, however long that needs. */
-export async function postForAck(prefix: string, message: AgentMessage): Promise<boolean> {
+export async function postForAck(prefix: string, message: PageMessage): Promise<boolean> {
   return (await ask(prefix, message)) === true
 }
 
@@ -36,7 +37,7 @@ export async function postForAck(prefix: string, message: AgentMessage): Promise
 const waiting = new Map<string, (answer: unknown) => void>()
 let lastId = 0
 
-function ask(prefix: string, message: AgentMessage, withinMs?: number): Promise<unknown> {
+function ask(prefix: string, message: PageMessage, withinMs?: number): Promise<unknown> {
   connect()
   const id = `${prefix}_${++lastId}`
   return new Promise((resolve) => {

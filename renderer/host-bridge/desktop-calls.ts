@@ -1,6 +1,6 @@
 import { Data, Effect } from 'effect'
 import { type JsonRecord, recordOf, textOf } from '#shared/json/fields.ts'
-import { callByName } from './ask-host.ts'
+import { type CallName, callByName } from './ask-host.ts'
 import { type DesktopHostState, desktopHostState } from './desktop-host-state.ts'
 import { hostGlobals, type Listen } from './host-globals.ts'
 import { hasDesktopBridge } from './host-kind.ts'
@@ -11,7 +11,9 @@ import { decodeSyncToken, type SyncToken } from './sync-token.ts'
 export class DesktopBridgeError extends Data.TaggedError('DesktopBridgeError')<{ method: string; message: string }> {}
 
 /** Asks about the workspace, which a page of the web has in the cloud. An answer that isn't `ok` is a failure. */
-export const invokeDesktopIde = Effect.fnUntraced(function* (method: string, params: JsonRecord = {}) {
+export const invokeDesktopIde = (method: CallName, params?: JsonRecord) => askWorkspace(method, params)
+
+const askWorkspace = Effect.fnUntraced(function* (method: string, params: JsonRecord = {}) {
   const failed = (message: string) => new DesktopBridgeError({ method, message })
   if (!getIdeBridge()) return yield* failed('No workspace on this device.')
   const answer = yield* callByName(method, params)
@@ -32,7 +34,7 @@ export function callDesktopBridge(
 ): Effect.Effect<unknown, DesktopBridgeError> {
   const failed = (message: string) => new DesktopBridgeError({ method, message })
   if (!hasDesktopBridge()) return failed(`DesktopBridge unavailable for ${method}`)
-  const answer = Object.hasOwn(calls, method) ? calls[method]!(params, failed) : invokeDesktopIde(method, params)
+  const answer = Object.hasOwn(calls, method) ? calls[method]!(params, failed) : askWorkspace(method, params)
   const orElse = () => failed(`DesktopBridge timeout calling ${method}`)
   return Effect.timeoutOrElse(answer, { duration: withinMs, orElse })
 }

@@ -1,4 +1,4 @@
-import type { AgentAck, AgentMessage, AgentRpcReply } from '#shared/ipc/events.ts'
+import type { AgentAck, AgentRpcReply, PageMessage } from '#shared/ipc/events.ts'
 import type { DesktopInitialState } from '#shared/ipc/initial-state.ts'
 import type { IdeInvokeResult } from '#shared/ipc/invoke.ts'
 import type { DesktopInitMeta } from './desktop-init-meta.ts'
@@ -20,7 +20,7 @@ export interface DesktopBridge {
   readonly initialState: DesktopInitialState
   readonly capabilities: Readonly<Record<'localAgent' | 'localIde' | 'localQuorlix' | 'autoUpdater', boolean>>
   readonly agent: {
-    postMessage(message: AgentMessage): void
+    postMessage(message: PageMessage): void
     readonly onEvent: Listen<unknown>
     readonly onAck: Listen<AgentAck>
     readonly onRpc: Listen<AgentRpcReply>
@@ -50,7 +50,7 @@ export interface HostGlobals {
 
   /** Of native programs that show the page in a web view. */
   webkit?: { readonly messageHandlers?: { readonly vxDesktop?: MessageHandler; readonly vxMobile?: MessageHandler } }
-  __vxDesktopPostMessage?: (message: AgentMessage) => void
+  __vxDesktopPostMessage?: (message: PageMessage) => void
   __vxAppInitialCwd?: unknown
   __vxAppInitialAppVersion?: unknown
   __vxAppInitialColorTheme?: unknown

@@ -118,6 +118,7 @@ const readers: { readonly [K in Kind]?: (told: JsonRecord) => EventOf<K> | null 
     files: flag(),
     skippedFiles: list(textOf),
     putBack: maybeFlag,
+    keepsWords: maybeFlag,
     conversationId,
   }),
   ended: recordReader<EventOf<'ended'>>({

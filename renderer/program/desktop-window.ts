@@ -72,6 +72,8 @@ export function knownAtStart(desktop: DesktopWindow | null): KnownAtStart {
   return {
     ...remembered,
     cwd,
+    // A page that is loaded again goes on where it was.
+    askedFolder: remembered.placeBefore ? '' : (state.askedFolder ?? ''),
     recentCwds: [...new Set(folders)],
     appVersion: state.appVersionLabel.trim() || formatVersionLabel(state),
   }

@@ -27,3 +27,41 @@ test('what grows stays at its end until a person scrolls up, and only the transc
   followThreadScroll()
   expect(places()).toEqual([500, 50])
 })
+
+test('who opens something and closes it again is back at the end, unless they have scrolled up', async () => {
+  const { element } = show(Stage, {
+    draw: () => (
+      <Port of={FollowEnd}>
+        <div class="list" style="height: 100px; overflow: auto">
+          <div>
+            <div class="words" style="height: 500px" />
+            <button type="button" style="display: block; height: 20px" />
+            <div class="step" />
+          </div>
+        </div>
+      </Port>
+    ),
+  })
+  const [list, words, button, step] = ['.list', '.words', 'button', '.step'].map(
+    (selector) => element.querySelector<HTMLElement>(selector)!,
+  )
+  button!.addEventListener('click', () => {
+    step!.style.height = step!.style.height ? '' : '300px'
+  })
+  const settled = () => new Promise((resolve) => setTimeout(resolve, 150))
+  const readStep = async (top?: number) => {
+    button!.click()
+    await settled()
+    words!.style.height = `${words!.offsetHeight + 100}px`
+    await settled()
+    if (top !== undefined) list!.scrollTop = top
+    await settled()
+    const place = list!.scrollTop
+    button!.click()
+    await settled()
+    return [place, list!.scrollTop]
+  }
+  await expect.poll(() => list!.scrollTop).toBe(420)
+  expect(await readStep()).toEqual([420, 520])
+  expect(await readStep(50)).toEqual([50, 50])
+})

@@ -2,8 +2,8 @@ import { port } from '#platform/page/index.ts'
 
 /** So near to its end, a person still reads along. */
 const NEAR_END_PX = 48
-/** What grows so soon after a click was opened by it, and stays where it is. */
-const OPENED_WITHIN_MS = 100
+/** What changes its size so soon after a click was opened or closed by it. */
+const CLICKED_WITHIN_MS = 100
 
 /** The transcripts on the page go to their end when called. */
 const threads = new Set<() => void>()
@@ -30,28 +30,35 @@ export const FollowEnd = port('session/FollowEnd', (element) => ({ detach: stayA
 
 /** The element scrolls and has one child, which holds all that it shows. */
 function stayAtEnd(element: HTMLElement) {
-  let isFollowing = true
+  /** Who has opened something reads it where it is, and is back at the end once it is closed. */
+  let stays: 'at the end' | 'while it is open' | 'there' = 'at the end'
   let lastTop = 0
+  let lastHeight = 0
   let clickedAt = Number.NEGATIVE_INFINITY
   const isNearEnd = () => element.scrollHeight - element.scrollTop - element.clientHeight < NEAR_END_PX
   const follow = () => {
-    if (isFollowing) element.scrollTop = element.scrollHeight
+    if (stays === 'at the end') element.scrollTop = element.scrollHeight
   }
   const followGrowth = () => {
-    if (performance.now() - clickedAt < OPENED_WITHIN_MS) isFollowing = isNearEnd()
-    else follow()
+    const { scrollHeight } = element
+    const isClicked = performance.now() - clickedAt < CLICKED_WITHIN_MS
+    const isClosed = isClicked && scrollHeight < lastHeight
+    lastHeight = scrollHeight
+    if (isClosed && stays === 'while it is open') stays = 'at the end'
+    if (!isClicked || isClosed) follow()
+    else if (stays === 'at the end' && !isNearEnd()) stays = 'while it is open'
   }
   const noteClick = () => {
     clickedAt = performance.now()
   }
   const toEnd = () => {
-    isFollowing = true
+    stays = 'at the end'
     follow()
   }
   const readPosition = () => {
     const { scrollTop } = element
-    if (isNearEnd()) isFollowing = true
-    else if (scrollTop < lastTop - 1) isFollowing = false
+    if (isNearEnd()) stays = 'at the end'
+    else if (scrollTop < lastTop - 1) stays = 'there'
     lastTop = scrollTop
   }
   const growth = new ResizeObserver(followGrowth)

@@ -48,5 +48,6 @@ const readStatus = recordReader({
   cwd: text(),
   branch: text(),
   isGitRepo: (value) => booleanOf(value) ?? false,
+  refusal: text(),
   files: list((file) => recordOf(file) && readChange(file)),
 })

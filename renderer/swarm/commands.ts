@@ -86,7 +86,7 @@ export const RunSwarmLoadDriftmarkPyramid = command<void, LoadedPyramid>(
     getIdeBridge()
       ? Effect.map(askHost('localModelSwarmDriftmarkPyramid'), ({ ok, view, error, hasCatalogue = true }) => ({
           pyramid: (ok && view) || null,
-          error: ok && view ? null : (trimmedTextOf(error) ?? 'The catalogue did not answer.'),
+          error: ok && view ? null : (trimmedTextOf(error) ?? 'Failed to load Driftmark global swarm pyramid.'),
           hasCatalogue,
         }))
       : Effect.promise(() => askDriftmark(import.meta.env.VX_DRIFTMARK_URL)),

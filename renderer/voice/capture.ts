@@ -9,6 +9,8 @@ export interface MicrophoneOptions {
   readonly onChunk: (samples: Float32Array<ArrayBuffer>) => void
   /** Hears 20 times a second how loud it is: the root mean square, from 0 to 1. */
   readonly onLevel: (level: number) => void
+  /** The device was unplugged, or somebody has forbidden its use: nothing more will be heard. */
+  readonly onGone: () => void
   /** Lets go of the microphone, also while the browser still asks the person for it. */
   readonly signal: AbortSignal
 }
@@ -26,7 +28,7 @@ const SCRIPT_BLOCK_SAMPLES = 2048
 
 /** Listens to the person. Fails with the browser's reason when there is nothing to listen with. */
 export async function openMicrophone(options: MicrophoneOptions): Promise<BrowserAudioInput> {
-  const { chunkMs, onChunk, onLevel, sampleRate, signal } = options
+  const { chunkMs, onChunk, onGone, onLevel, sampleRate, signal } = options
   signal.throwIfAborted()
   if (!navigator.mediaDevices) throw new Error('This page has no microphone.')
   const stream = await navigator.mediaDevices.getUserMedia({
@@ -68,6 +70,8 @@ export async function openMicrophone(options: MicrophoneOptions): Promise<Browse
     heard.push(block)
     if (lengthOf(heard) >= chunkSamples) handOver()
   }
+  // Nobody hears it of a track that the program itself has stopped.
+  for (const track of stream.getTracks()) track.addEventListener('ended', onGone)
   // What isn't connected to the speaker doesn't run. Nothing is heard of it.
   context.createMediaStreamSource(stream).connect(capture.node).connect(context.destination)
   const end = () => {

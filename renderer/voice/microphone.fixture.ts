@@ -20,5 +20,11 @@ export function hummingMicrophone() {
   })
   /** Whether anyone still listens. */
   const isOn = () => opened.some((stream) => stream.getTracks().some(({ readyState }) => readyState === 'live'))
-  return { isOn, wasOpened: () => opened.length > 0 }
+  const unplug = () => {
+    for (const track of opened.flatMap((stream) => stream.getTracks())) {
+      track.stop()
+      track.dispatchEvent(new Event('ended'))
+    }
+  }
+  return { isOn, unplug, wasOpened: () => opened.length > 0 }
 }

@@ -23,7 +23,7 @@ export async function bootWorldwrightPage(): Promise<void> {
     renderer.init(contentPack.then(({ botGlbPath }) => botGlbPath)),
     game.init(renderer.status, contentPack),
   ])
-  addEventListener('pagehide', () => game.keepWaitingCopy())
+  addEventListener('pagehide', () => game.hurrySaving())
 
   const input = new WorldwrightInputController()
   input.attach({

@@ -15,6 +15,8 @@ export interface GitFileChange {
 export interface GitStatusSnapshot {
   isGitRepo: boolean
   cwd: string
+  /** Why git tells nothing of a repository that belongs to somebody else. */
+  refusal?: string
   branch: string
   totalAdditions: number
   totalDeletions: number

@@ -20,19 +20,33 @@ import type { ClaudeDelegateStatus, ErgoStatus, FireworksStatus, SubqStatus } fr
 import type { TBenchTaskSummary } from '../contracts/tbench.ts'
 import type { SessionUsage, TurnStats } from '../contracts/turn-stats.ts'
 import type { ModelPickerEntry } from '../models/picker-models.ts'
+import type { AllCalls } from './calls/all.ts'
 
 /** What goes over the agent channel and what the main process tells its pages. */
 
+/** What a person says to an agent. Answered by an `AgentAck`. */
+export type PromptMethod = 'submit' | 'steer' | 'delegateDirect' | 'tbenchCommand'
+
+/** What a page wants done without an answer; what changes is pushed to all pages. */
+export type SilentMethod =
+  | ('getUpdateState' | 'checkForUpdate' | 'applyUpdate')
+  | ('getAuth' | 'networkOnline')
+  | ('getCwd' | 'pickCwd' | 'setCwd')
+  | ('setConversation' | 'prewarmInference' | 'interrupt')
+
+/** Of other programs that show the page. */
+type MethodElsewhere = 'setEnvironment' | 'setColorTheme' | 'previewColorTheme' | 'setGated'
+
 /** A page asks the agent side for something. The parameters of the method stand beside its name. */
-export interface AgentMessage {
-  method: string
+export interface PageMessage {
+  method: PromptMethod | SilentMethod | MethodElsewhere | keyof AllCalls
   /** Names the answer. Without it none comes. */
   id?: string
   readonly [parameter: string]: unknown
 }
 
 /** A prompt: for a new turn (`submit`) or into the running one (`steer`). Answered by an `AgentAck`. */
-export interface AgentPrompt extends AgentMessage, PromptTraits {
+export interface AgentPrompt extends PageMessage, PromptTraits {
   method: 'submit' | 'steer'
   conversationId?: string
   text: string
@@ -58,7 +72,15 @@ export interface PromptTraits {
   /** The rule whose answer wasn't enough. */
   escalateFastPathRuleId?: string
   /** What was said before, when the conversation comes from the cloud and the engine doesn't know it. */
-  recall?: readonly { task: string; reply: string }[]
+  recall?: readonly RecallEntry[]
+}
+
+/** A turn that may have run on another computer. */
+export interface RecallEntry {
+  readonly task: string
+  readonly reply: string
+  /** Names of the pictures that came with the task. The page shows them, and the agent can only ask for them. */
+  readonly pictures?: readonly string[]
 }
 
 export interface AgentRpcReply {
@@ -132,9 +154,16 @@ export type AgentWorkerEvent =
     } & OfConversation)
   /**
    * The last turns of a conversation were taken back, or put back: load it again. With `files` what they did to files, too,
-   * but for `skippedFiles`, where somebody else has changed the same places.
+   * but for `skippedFiles`, where somebody else has changed the same places. With `keepsWords` only the files have changed,
+   * and there is nothing to load.
    */
-  | ({ kind: 'reverted'; files: boolean; skippedFiles: readonly string[]; putBack?: boolean } & OfConversation)
+  | ({
+      kind: 'reverted'
+      files: boolean
+      skippedFiles: readonly string[]
+      putBack?: boolean
+      keepsWords?: boolean
+    } & OfConversation)
   | ({
       kind: 'subagent_spawned'
       ticket: number

@@ -42,6 +42,8 @@ export interface DesktopInitialState extends Omit<DesktopStateSummary, 'colorThe
   nativeTheme: NativeThemeState
   navigation: NavigationState
   systemLocale: string
+  /** The folder that the command line has named, for the first window: it opens the newest chat there, else a new one. */
+  askedFolder?: string
   /** Developers have switched their wallet on. */
   devWallet: boolean
 }

@@ -38,3 +38,7 @@ export function listOf<Item>(value: unknown, decode: (entry: unknown) => Item | 
   if (!Array.isArray(value)) return []
   return value.map((entry) => decode(entry)).filter((item) => item !== null && item !== undefined)
 }
+
+/** Whether a name from outside stands in a table. */
+export const isIn = <Name extends string>(table: Readonly<Record<Name, unknown>>, name: string): name is Name =>
+  Object.hasOwn(table, name)

@@ -31,7 +31,8 @@ export interface ChatModelOptions {
   /** Answers requests beside the conversation (titles, summaries), which may come at any time. */
   readonly aside?: (request: ChatRequest) => Answer | undefined
   readonly apiKey?: string // required when given
-  readonly routes?: Readonly<Record<string, unknown>> // more JSON answers, for instance to "GET /health"
+  /** More JSON answers, for instance to "GET /health". A function gets what was sent, and may give a status instead. */
+  readonly routes?: Readonly<Record<string, unknown>>
   readonly packetSize?: number // bytes; splits the stream wherever that cuts a line or a character
 }
 
@@ -56,8 +57,12 @@ export async function startChatModelPeer(options: ChatModelOptions) {
       faults.push(`${route}: ${message}`)
       sendJson(response, status, { error: { message } })
     }
-    if (options.routes && route in options.routes) return sendJson(response, 200, options.routes[route])
-    if (route === readsAhead) return sendJson(response, 200, {})
+    if (options.routes && route in options.routes) {
+      const given = options.routes[route]
+      const told = typeof given === 'function' ? given(text && JSON.parse(text)) : given
+      return told?.status > 0 ? sendJson(response, told.status, told.body) : sendJson(response, 200, told)
+    }
+    if (route === readsAhead || incoming.headers['x-vantrel-prewarm']) return sendJson(response, 200, {})
     if (specialties.includes(route)) return sendJson(response, 404, {})
     if (!/^POST .*\/chat\/completions$/.test(route)) return refuse(404, 'Unknown route.')
     if (options.apiKey && incoming.headers.authorization !== `Bearer ${options.apiKey}`)
@@ -104,6 +109,7 @@ const readsAhead = 'POST /v1/prefix/prewarm'
 /** What only some servers have, so that every client must do without. */
 const specialties = [
   ...['GET /health', 'GET /props', 'GET /v1/props', 'GET /v1/models'],
+  ...['GET /api/ps', 'GET /api/v0/models', 'POST /api/show'],
   ...['POST /v1/prefix-prewarm', 'POST /v1/workspace-context'],
 ]
 

@@ -1,3 +1,4 @@
+import path from 'node:path'
 import { resolveDirectory } from '../files/resolve-directory.ts'
 import { type DesktopStore, getDesktopStore, type WorkspaceState } from '../settings/desktop-store.ts'
 
@@ -14,8 +15,14 @@ export function resolveLaunchWorkspace(): WorkspaceState {
 
 export function openWorkspace(store: DesktopStore, args: readonly string[]): WorkspaceState {
   const stored = store.getWorkspaceState()
-  const option = args.findIndex((arg) => arg === '--cwd' || arg === '--folder')
-  const folder = resolveDirectory(args[option + 1] ?? '')
-  if (option < 0 || !folder || folder === stored.cwd) return stored
+  const folder = askedFolder(args)
+  if (!folder || folder === stored.cwd) return stored
   return { cwd: folder, recentCwds: store.saveWorkspaceState(folder, stored.recentCwds) }
+}
+
+/** The folder that a command line names, if there is one. It may have been typed in another folder than this process's. */
+export function askedFolder(args: readonly string[], typedIn = process.cwd()): string | null {
+  const option = args.findIndex((arg) => arg === '--cwd' || arg === '--folder')
+  const named = option < 0 ? '' : (args[option + 1]?.trim() ?? '')
+  return resolveDirectory(named && !named.startsWith('~') ? path.resolve(typedIn, named) : named)
 }

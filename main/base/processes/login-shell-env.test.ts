@@ -19,7 +19,12 @@ function shellOf(script: string): string {
 describe('asking the login shell', () => {
   test.for([
     ['one that greets first', `echo Welcome; env -i -0 AAA=first TOOLS='a=b\nc'`],
-    ['one that sets up only what is typed into', `[ "$1" = -il ] && env -i -0 AAA=first TOOLS='a=b\nc'`],
+    [
+      'one that sets up more for people who type',
+      `[ "$1" = -il ] || exec env -i -0 AAA=less; env -i -0 AAA=first TOOLS='a=b\nc'`,
+    ],
+    ['one that fails for them', `[ "$1" = -l ] && env -i -0 AAA=first TOOLS='a=b\nc'`],
+    ['one that sets a key of the program', `env -i -0 EXA_API_KEY=secret AAA=first TOOLS='a=b\nc'`],
     ['one that leaves something running', `sleep 2 & env -i -0 AAA=first TOOLS='a=b\nc'`],
   ])('%s', async ([, script = '']) => {
     expect(await probeLoginShellEnv(shellOf(script), 1000)).toEqual({ TOOLS: 'a=b\nc', AAA: 'first' })
@@ -59,12 +64,19 @@ async function resolved(env: Record<string, string>) {
   return found
 }
 
-test("the shell's folders come first, the process's own values win", async () => {
-  const SHELL = shellOf('PATH=/opt/mine:/usr/bin LANGUAGE=shell ONLY=shell env -0')
-  const env = await resolved({ SHELL, PATH: '/usr/bin:/own', LANGUAGE: 'own' })
-  expect(env).toMatchObject({ LANGUAGE: 'own', ONLY: 'shell', PATH: augmentPath('/opt/mine:/usr/bin:/own') })
+/** As many tools do: a folder that is there already keeps its place. */
+const startScript = `case "$PATH" in */opt/node*) ;; *) PATH="/opt/node:$PATH" ;; esac`
+
+test.for([
+  ['from the menu', '/usr/bin:/bin', /^\/opt\/node:\/usr\/local\/sbin:/],
+  ['from a terminal', '/usr/bin:/opt/node:/bin', /^\/opt\/node:\/usr\/local\/sbin:/],
+  ['from one with an active venv', '/work/.venv/bin:/opt/node:/usr/bin', /^\/work\/\.venv\/bin:\/opt\/node:\/usr/],
+] as const)("%s, tools are found in the order of the person's shell", async ([, PATH, expected]) => {
+  const SHELL = shellOf(`${startScript}; LANGUAGE=shell ONLY=shell env -0`)
+  const env = await resolved({ SHELL, PATH, LANGUAGE: 'own' })
+  expect(env).toMatchObject({ LANGUAGE: 'own', ONLY: 'shell', PATH: expect.stringMatching(expected) })
+  expect(env.PATH).toMatch(/:\/snap\/bin:.*\/\.vantrel\/bin:/)
   expect(process.env.PATH).toBe(env.PATH)
-  expect(env.PATH).toMatch(/^\/opt\/mine:\/usr\/bin:\/own:.*\/\.vantrel\/bin:/)
 })
 
 test('without an answer the process keeps its PATH', async () => {

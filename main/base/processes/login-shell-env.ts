@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process'
 import { homedir, userInfo } from 'node:os'
 import path from 'node:path'
+import { privateVariables } from '../env/key-env.ts'
 import { isSmokeExit } from '../env/smoke-env.ts'
 import { killProcessTree } from './process.ts'
 
@@ -27,6 +28,15 @@ const toolFolders = (home: string) => [
   '/bin',
   '/usr/sbin',
   '/sbin',
+]
+
+/**
+ * What a login begins with. The asked shell gets no more: what it finds in its PATH already, it may leave behind other
+ * folders.
+ */
+const systemFolders = [
+  ...['/usr/local/sbin', '/usr/local/bin', '/usr/sbin', '/usr/bin', '/sbin', '/bin'],
+  ...['/usr/local/games', '/usr/games', '/snap/bin'],
 ]
 
 let found: Environment | undefined
@@ -57,16 +67,22 @@ async function findEnvironment(): Promise<Environment> {
   if (process.platform === 'win32' || isSmokeExit() || path.basename(shell).toLowerCase() === 'nu') return own
   const login = await probeLoginShellEnv(shell)
   if (!login) return own
-  process.env.PATH = augmentPath(`${login.PATH ?? ''}:${own.PATH}`)
+  const loginFolders = foldersIn(login.PATH)
+  // What a terminal has added, such as an active venv, stays in front.
+  const added = foldersIn(process.env.PATH).filter((folder) => ![...loginFolders, ...systemFolders].includes(folder))
+  process.env.PATH = augmentPath([...added, ...loginFolders, own.PATH].join(':'))
   return { ...login, ...own, PATH: process.env.PATH }
 }
 
-/** What a shell has set up when a person logs in, or null. */
+const foldersIn = (searchPath = '') => searchPath.split(':')
+
+/** What a shell has set up when a person logs in, or null. Without the program's own keys, which no other may get. */
 export async function probeLoginShellEnv(shell: string, limitMs = probeLimit): Promise<Environment | null> {
-  // Some people set their tools up only for shells that they type into.
-  for (const mode of ['-l', '-il']) {
+  // Many tools set themselves up only for shells that people type into.
+  for (const mode of ['-il', '-l']) {
     const output = await runShell(shell, [mode, '-c', 'env -0'], limitMs / 2)
     const env = parseEnvironment(output)
+    for (const name of [...privateVariables, 'VX_SPARK_MNEMONIC']) delete env[name]
     if (Object.keys(env).length > 0) return env
   }
   return null
@@ -76,7 +92,8 @@ export async function probeLoginShellEnv(shell: string, limitMs = probeLimit): P
 function runShell(shell: string, args: string[], limitMs: number): Promise<string> {
   const { promise, resolve } = Promise.withResolvers<string>()
   // In a session of its own: an interactive shell would take the terminal that we were started from.
-  const child = spawn(shell, args, { detached: true, stdio: ['ignore', 'pipe', 'ignore'] })
+  const env = { ...process.env, PATH: systemFolders.join(':') }
+  const child = spawn(shell, args, { env, detached: true, stdio: ['ignore', 'pipe', 'ignore'] })
   let output = ''
   child.stdout.setEncoding('utf8').on('data', (text: string) => {
     output += text

@@ -54,6 +54,7 @@ test.each([1, 2] as const)('works, asks and shows it, with an agent of generatio
   expect(permission).toMatchObject({ sessionId: 'ses_shown', resources: ['make clean'] })
   expect(await delegate.subagents.replyPermission?.(permission.id, 'always')).toBe(true)
   const question = await vi.waitUntil(() => last('question_asked'))
+  expect(question.id).toMatch(/^extperm_agy_q_\w{12}$/)
   expect(question).toMatchObject({ title: 'Before I paint:', fields: [{ key: 'colour', custom: true }] })
   await delegate.subagents.replyQuestion?.(question.id, { colour: 'teal' })
 

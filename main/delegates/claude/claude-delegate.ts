@@ -173,7 +173,7 @@ export class ClaudeDelegateManager
   #refusal(folder?: string): string | undefined {
     if (this.#isClosed) return 'Claude delegate manager is closed.'
     if (!this.getConfig().enabled) {
-      return 'Claude Code delegate is disabled. Enable it in Settings → Models → Claude Code.'
+      return 'Claude Code delegate is disabled. Enable it in Settings → Coding agents → Claude Code.'
     }
     if (folder !== undefined && !existsSync(folder)) return `The folder of this run is gone: ${folder}`
   }
@@ -200,13 +200,13 @@ export class ClaudeDelegateManager
     const program = await findClaudeBinary(binaryPath, base)
     if (!program) {
       throw refused(
-        'Claude Code CLI (`claude`) was not found. Install Claude Code or configure its path in Settings → Models → Claude Code.',
+        'Claude Code CLI (`claude`) was not found. Install Claude Code or configure its path in Settings → Coding agents → Claude Code.',
       )
     }
     const key = environment?.ANTHROPIC_API_KEY?.trim() || apiKey.load()?.trim() || ''
     if (authMode === 'api_key' && !key) {
       throw refused(
-        'Claude Code delegate is set to API Key mode, but no API key is configured in Settings → Models → Claude Code.',
+        'Claude Code delegate is set to API Key mode, but no API key is configured in Settings → Coding agents → Claude Code.',
       )
     }
     return { program, env: buildClaudeChildEnv({ base, authMode, apiKey: key, appVersion }) }

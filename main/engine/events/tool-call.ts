@@ -39,10 +39,29 @@ export function describeToolCall(called: string, input: JsonRecord): ToolCallDes
     return { name, filePath, command: object ? `${verb} ${object}` : bare }
   }
   if (name === 'shell' || name === 'bash') return { name, filePath: '', command: field('command') || 'shell' }
-  const command = [name, filePath || field('query', 'url', 'description')].filter(Boolean).join(' ')
-  if (name !== 'subagent') return { name, filePath, command }
+  const about = filePath || field('query', 'url', 'description')
+  const command = [name, about].filter(Boolean).join(' ')
+  if (name !== 'subagent')
+    return { name, filePath, command: [command, ...argumentLines(name, input, about)].join('\n') }
   const task = { agent: field('agent') || 'general', description: field('description') || 'Subagent' }
   return { name, filePath, command, subagent: { ...task, prompt: field('prompt'), sessionId: '' } }
+}
+
+/** The page has words for these, and knows them by a command that says nothing more. */
+const wordedByPage =
+  /^(?:question|todowrite|read_pdf|tavik_ledger|memory_\w+|search_conversations|(?:\w+_)?delegate_\w+)$/
+
+const longestArgument = 2000
+
+/** What else was sent. Whoever has allowed a tool for good can see it only here. */
+function argumentLines(name: string, input: JsonRecord, told: string): string[] {
+  if (wordedByPage.test(name)) return []
+  return Object.entries(input).flatMap(([key, value]) => {
+    if (value === undefined || (told && trimmedTextOf(value) === told)) return []
+    const text = textOf(value)?.slice(0, longestArgument)
+    const line = `${key}: ${text === undefined || text.includes('\n') ? JSON.stringify(text ?? value) : text}`
+    return line.length > longestArgument ? `${line.slice(0, longestArgument - 1)}…` : line
+  })
 }
 
 /** Tools that the model isn't told of at once are called through another one, which people needn't know of. */
@@ -50,10 +69,11 @@ function describeGatewayCall(input: JsonRecord): ToolCallDescription {
   const gateway = 'call_dynamic_tool'
   const tool = trimmedTextOf(input.toolName)
   if (!tool || tool === gateway) return { name: gateway, command: gateway, filePath: '' }
-  const called = describeToolCall(tool, recordOf(input.arguments) ?? input)
+  const { namespace, toolName: _, ...others } = input
+  const called = describeToolCall(tool, recordOf(input.arguments) ?? others)
   if (called.subagent) return called
-  const namespace = trimmedTextOf(input.namespace)
-  return { ...called, name: gateway, command: namespace ? `${namespace}.${called.command}` : called.command }
+  const server = trimmedTextOf(namespace)
+  return { ...called, name: gateway, command: server ? `${server}.${called.command}` : called.command }
 }
 
 export interface ToolCallEnd {

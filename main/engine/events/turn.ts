@@ -7,7 +7,7 @@ import { runInBackground } from '../background.ts'
 import type { EngineHostContext, HostSession, HostTurn } from '../context.ts'
 import { sessionModel } from '../models.ts'
 import { syncConversationMirror } from '../operations/conversation-mirror.ts'
-import { ofConversation } from '../sessions.ts'
+import { conversationOf, ofConversation, resolveConversationForSession } from '../sessions.ts'
 import {
   beginActiveTurn,
   beginSilence,
@@ -54,10 +54,10 @@ export function followTurn(ctx: EngineHostContext, session: HostSession, event: 
       if (session.turn) session.turn.cutOff = event.data.reason
       break
     case 'session.reverted': {
-      const { files, putBack, skippedFiles } = event.data
-      const told = { kind: 'reverted', files, skippedFiles, ...(putBack && { putBack }) } as const
-      ctx.emit({ ...told, ...ofConversation(ctx, session.id) })
-      runInBackground(ctx, 'mirror-reverted', mirrorReverted(ctx, session.id))
+      const { messageID: _, sessionID, ...reverted } = event.data
+      ctx.emit({ kind: 'reverted', ...reverted, ...ofConversation(ctx, sessionID) })
+      if (reverted.keepsWords) noteFilesUndone(ctx, sessionID, reverted)
+      else runInBackground(ctx, 'mirror-reverted', mirrorReverted(ctx, sessionID))
       break
     }
     case 'session.execution.succeeded':
@@ -81,6 +81,21 @@ const mirrorReverted = Effect.fnUntraced(function* (ctx: EngineHostContext, sess
   const isAnythingLeft = ctx.engine && (yield* ctx.engine.sessions.context({ sessionID, last: 1 })).length > 0
   if (isAnythingLeft) yield* syncConversationMirror(ctx, sessionID)
 })
+
+const filesUndone = 'The user has undone what your last turn did to files: they are as they were before it.'
+
+/** The model still reads that it has changed them. */
+function noteFilesUndone(ctx: EngineHostContext, sessionId: string, { putBack, skippedFiles }: RevertedFiles): void {
+  const { notes } = conversationOf(ctx, resolveConversationForSession(ctx, sessionId))
+  const told = notes.findIndex((note) => note.startsWith(filesUndone))
+  if (told >= 0) notes.splice(told, 1)
+  if (putBack) return
+  const others =
+    skippedFiles.length > 0 ? ` Not these, which somebody has changed since: ${skippedFiles.join(', ')}` : ''
+  notes.push(filesUndone + others)
+}
+
+type RevertedFiles = Pick<EngineEventData['session.reverted'], 'putBack' | 'skippedFiles'>
 
 /** The prompt that began the turn needs no word. */
 function notePromptRead(ctx: EngineHostContext, { id, turn }: HostSession, promptId: string): void {

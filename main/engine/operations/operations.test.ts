@@ -5,13 +5,15 @@ import { afterEach, expect, test } from 'vitest'
 import type { ExternalSubagentAdapter } from '../../delegates/subagent-adapter.ts'
 import type { ArchivedConversation } from '../../memory/host-stores.ts'
 import { heard, startTestHost } from '../engine-host.fixture.ts'
+import { findPlace } from '../place.ts'
 import { setConversation, setCwd } from '../selection.ts'
+import { startEngine } from '../start.ts'
 import { keepFastAnswer } from '../turns/keep-fast-answer.ts'
 import { sendPrompt } from '../turns/send-prompt.ts'
 import { replyPermission, replyQuestion } from './answer-requests.ts'
 import { getConfigFilePath } from './mcp-servers.ts'
-import { findConversationFolder, readConversation } from './session-context.ts'
-import { compactSession, exportSessionMarkdown, forkSession, revertLastTurn } from './shown-session.ts'
+import { readConversation } from './session-context.ts'
+import { compactSession, exportSessionMarkdown, forkSession, putBackTurn, revertLastTurn } from './shown-session.ts'
 import { askSideQuestion } from './side-question.ts'
 import { waitForIdle, waitForIdleTree } from './wait-for-idle.ts'
 
@@ -90,7 +92,11 @@ test('the last turn can be taken back, but never what somebody else has written 
   const reverted = heard(host.ctx, 'reverted')
   setConversation(host.ctx, 'two') // in another window
   const commands = ['touch c.txt']
-  expect(await runPromise(revertLastTurn(host.ctx, true, 'one'))).toEqual({ ok: true, skippedFiles: [b], commands })
+  expect(await runPromise(revertLastTurn(host.ctx, { conversationId: 'one' }))).toEqual({
+    ok: true,
+    skippedFiles: [b],
+    commands,
+  })
   expect(await reverted).toEqual({ kind: 'reverted', files: true, skippedFiles: [b], conversationId: 'one' })
   await expect(readFile(a)).rejects.toThrow('ENOENT')
 
@@ -107,6 +113,9 @@ test('the last turn can be taken back, but never what somebody else has written 
   expect(await runPromise(forkSession(host.ctx))).toMatchObject({ error: 'Cannot fork while a turn is running.' })
 })
 
+const placeOf = async (id: string) =>
+  (await runPromise(findPlace(host.ctx, await runPromise(startEngine(host.ctx)), id))).folder
+
 test('a conversation stays in the folder that was chosen last, and what was taken back can still be put back', async () => {
   host = await startTestHost({ answers: [['Hello.']] })
   await host.ask('Hi', inOne)
@@ -116,14 +125,14 @@ test('a conversation stays in the folder that was chosen last, and what was take
   expect(setCwd(host.ctx, chosen)).toBe(true)
   for (const again of [async () => {}, host.restart]) {
     await again()
-    expect(await runPromise(findConversationFolder(host.ctx, 'one'))).toBe(chosen)
+    expect(await placeOf('one')).toBe(chosen)
     expect(await runPromise(readConversation(host.ctx, 'one'))).toMatchObject({ canPutBack: true })
   }
 
   // One of another device has no session here yet.
   setConversation(host.ctx, 'two')
   setCwd(host.ctx, host.folder)
-  expect(await runPromise(findConversationFolder(host.ctx, 'two'))).toBe(host.folder)
+  expect(await placeOf('two')).toBe(host.folder)
 })
 
 test('a person learns whether a session was compacted', async () => {
@@ -158,6 +167,7 @@ test('a conversation is kept when it has come to rest, with the subagents that w
     save: async (conversation: ArchivedConversation) => void kept.push(conversation),
     isIncomplete: () => false,
     isListed: () => true,
+    placeOf: () => undefined,
     noteComplete() {},
     saveCloud: async () => ({ total: 0, reindexedCount: 0 }),
     forgetCloud: async () => {},
@@ -202,4 +212,28 @@ test('the configuration file is made once and then left alone', async () => {
   await writeFile(file, '{}')
   await getConfigFilePath(host.ctx)
   expect(await readFile(file, 'utf8')).toBe('{}')
+})
+
+test('with the words in a cloud only files are taken back, and the next request tells of it', async () => {
+  const write = (content: string) => [{ call: 'write', input: { path: 'letter.md', content } }]
+  host = await startTestHost({ answers: [write('Dear Ann'), ['Done.'], ['I see.'], ['Fine.']] })
+  const letter = join(host.folder, 'letter.md')
+  await writeFile(letter, 'Old')
+  await host.ask('/llm Write to Ann', inOne)
+  const undo = (prompt: string) => runPromise(revertLastTurn(host.ctx, { prompt }))
+  expect(await undo('Write to Ben')).toEqual({ ok: false, error: 'This turn ran on another computer.' })
+  const reverted = heard(host.ctx, 'reverted')
+  expect(await undo('/llm Write to Ann')).toMatchObject({ ok: true })
+  expect(await reverted).toMatchObject({ keepsWords: true, conversationId: 'one' })
+  expect(await readFile(letter, 'utf8')).toBe('Old')
+
+  await host.ask('And now?', inOne)
+  const told = JSON.stringify((await host.model.request(3)).body.messages)
+  expect(told).toContain('Write to Ann')
+  expect(told).toContain('The user has undone what your last turn did to files')
+
+  await undo('And now?')
+  await runPromise(putBackTurn(host.ctx))
+  await host.ask('Thanks', inOne)
+  expect(JSON.stringify((await host.model.request(4)).body.messages.at(-1))).not.toContain('undone')
 })

@@ -3,7 +3,7 @@ import type { EngineError, EngineSessionMessage } from '#platform/engine/index.t
 import type { EngineHostContext } from '../context.ts'
 import type { AgentEngineBootError } from '../errors.ts'
 import { readTranscript, readTranscriptEnd, type TranscriptEnd } from '../events/transcript.ts'
-import { findConversationSession, sessionFolder } from '../sessions.ts'
+import { findConversationSession } from '../sessions.ts'
 import { startEngine } from '../start.ts'
 
 /** The transcript of a session, by default of the shown one; empty when there is none. */
@@ -24,11 +24,4 @@ export const readConversation = Effect.fnUntraced(function* (
   if (!sessionId) return null
   const { canPutBack } = yield* engine.sessions.get({ sessionID: sessionId })
   return { ...(yield* readTranscriptEnd(engine, sessionId, before)), ...(canPutBack && { canPutBack }) }
-})
-
-/** Where a conversation works; null when it has never worked here and no folder was chosen for it. */
-export const findConversationFolder = Effect.fnUntraced(function* (ctx: EngineHostContext, conversationId: string) {
-  const engine = yield* startEngine(ctx)
-  const sessionId = yield* findConversationSession(ctx, engine, conversationId)
-  return sessionId ? sessionFolder(ctx, sessionId) : ctx.conversations.get(conversationId)?.cwd || null
 })

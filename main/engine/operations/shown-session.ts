@@ -1,7 +1,7 @@
 import { Deferred, Effect } from 'effect'
 import type { EngineSessionMessage } from '#platform/engine/index.ts'
 import type { BackgroundJobRecord } from '#shared/contracts/agent-work.ts'
-import { withoutRecall } from '#shared/text/prompt-context.ts'
+import { typedPrompt, withoutRecall } from '#shared/text/prompt-context.ts'
 import { mayChangeThings } from '../../harness/core/checking-commands.ts'
 import type { EngineHostContext } from '../context.ts'
 import { withFastAnswer } from '../events/fast-answers.ts'
@@ -83,18 +83,30 @@ export const forkSession = Effect.fnUntraced(function* (
   return { sessionId: id }
 }, outcomeOf)
 
+const isPrompt = (message: EngineSessionMessage): boolean => promptIn(message) !== undefined
+
 /** As the person sees it: an instant answer is stored with its prompt, in one message. */
-const isPrompt = (message: EngineSessionMessage): boolean => withFastAnswer(message)[0]?.type === 'user'
+function promptIn(message: EngineSessionMessage) {
+  const [shown] = withFastAnswer(message)
+  return shown?.type === 'user' ? shown : undefined
+}
+
+export interface Undoing {
+  /** Also what the turn did to files. */
+  readonly files?: boolean
+  /** Of the shown session by default. */
+  readonly conversationId?: string
+  /** The last prompt as the page shows it. Then the words stay, here as in the cloud, and only files are taken back. */
+  readonly prompt?: string
+}
 
 /**
- * Takes back the last prompt of the shown session and what followed it; with `files` also what it did to files.
- * `skippedFiles` are left alone, since somebody else has changed the same places, and what `commands` have changed stays.
- * Until something new is said, all of it can be put back.
+ * Takes back the last prompt of a session and what followed it. `skippedFiles` are left alone, since somebody else has
+ * changed the same places, and what `commands` have changed stays. Until something new is said, all of it can be put back.
  */
 export const revertLastTurn = Effect.fnUntraced(function* (
   ctx: EngineHostContext,
-  files = true,
-  conversationId?: string,
+  { files = true, conversationId, prompt: shown }: Undoing = {},
 ) {
   const { engine, sessionID } = yield* shownSession(ctx, 'No active session to revert.', conversationId)
   if (ctx.sessions.get(sessionID)?.turn) {
@@ -102,15 +114,27 @@ export const revertLastTurn = Effect.fnUntraced(function* (
   }
   const transcript = yield* engine.sessions.context({ sessionID })
   const prompt = transcript.findLast(isPrompt)
+  const keepsWords = shown !== undefined
+  if (keepsWords && !(prompt && isSamePrompt(prompt, shown))) {
+    return yield* new Refusal({ message: 'This turn ran on another computer.' })
+  }
   if (!prompt) return yield* new Refusal({ message: 'No user turn found to revert.' })
   // It would go on changing files, and report to somebody who knows nothing of it.
   const isOfTurn = (job: BackgroundJobRecord) => job.sessionId === sessionID && job.startedAtMs >= prompt.time.created
   if ([...ctx.jobs.values()].some((job) => job.status === 'running' && isOfTurn(job))) {
     return yield* new Refusal({ message: 'Something still runs in the background. Stop it to revert.' })
   }
-  const { skippedFiles } = yield* engine.sessions.revert.stage({ sessionID, messageID: prompt.id, files })
+  const staged = { sessionID, messageID: prompt.id, files, ...(keepsWords && { keepsWords }) }
+  const { skippedFiles } = yield* engine.sessions.revert.stage(staged)
   return { skippedFiles, commands: transcript.slice(transcript.indexOf(prompt)).flatMap(commandsIn) }
 }, outcomeOf)
+
+/** The agent gets it without a command in front, and a picture alone with words of the program. */
+function isSamePrompt(message: EngineSessionMessage, shown: string): boolean {
+  const prompt = promptIn(message)
+  const [kept, typed] = [typedPrompt(prompt?.text ?? ''), typedPrompt(shown)]
+  return typed ? kept !== '' && typed.endsWith(kept) : Boolean(prompt?.files?.length)
+}
 
 /** What the agent has run, but for what only looks. */
 function commandsIn(message: EngineSessionMessage): string[] {

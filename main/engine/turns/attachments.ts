@@ -1,7 +1,8 @@
 import type { PromptFile } from '#platform/engine/index.ts'
 import type { PromptAttachment } from './prompt.ts'
 
-const mostFiles = 6
+/** So many of a prompt reach the model. */
+export const mostFiles = 6
 
 /** The files of a prompt as the engine takes them. What has no content or no type stays behind. */
 export function promptFiles(attachments: readonly PromptAttachment[] = []): PromptFile[] {

@@ -2,19 +2,18 @@ import { Effect } from 'effect'
 import type { EngineApi, EngineError } from '#platform/engine/index.ts'
 import { toEngineModelRef } from '#shared/models/engine-model-ref.ts'
 import { logNonFatalErrorEffect } from '#shared/text/non-fatal-effect.ts'
-import { resolveDirectory } from '../../base/files/resolve-directory.ts'
-import { cloudHistoryTitle, typedPrompt } from '../../harness/compaction/typed-prompt.ts'
-import type { EngineHostContext } from '../context.ts'
-import { answerText, isAnswer, readTranscript } from '../events/transcript.ts'
+import type { Place } from '../../memory/host-stores.ts'
+import type { EngineHostContext, HostSession } from '../context.ts'
+import { placeOfSession } from '../place.ts'
 import {
   bindConversation,
-  conversationOf,
+  directoryOf,
   findConversationSession,
   newConversationMetadata,
   sessionOf,
 } from '../sessions.ts'
-import { workingFolder } from '../working-folder.ts'
-import type { RecallEntry, SessionWish } from './prompt.ts'
+import type { SessionWish } from './prompt.ts'
+import { tellRecall } from './recall.ts'
 
 /**
  * The session for the next turn of a conversation, in the wished folder and with the wished model and agent. One at a
@@ -40,12 +39,12 @@ const prepareSession = Effect.fnUntraced(function* (
   engine: EngineApi,
   wish: SessionWish,
 ): Effect.fn.Return<string, EngineError> {
-  const { conversationId } = wish
-  const { agent, isKnown, location, model, sessionID } = yield* findOrCreate(ctx, engine, wish)
+  const { conversationId, isBehind } = wish
+  const { agent, isKnown, location, model, place, sessionID } = yield* findOrCreate(ctx, engine, wish)
   const session = sessionOf(ctx, sessionID)
-  session.cwd = location.directory
+  settle(session, place)
   session.model = wish.model
-  if (!ctx.activeConversationId || ctx.activeConversationId === conversationId) {
+  if (ctx.activeConversationId === conversationId || (!ctx.activeConversationId && !isBehind)) {
     ctx.activeConversationId = conversationId
     ctx.activeSessionId = sessionID
   }
@@ -67,8 +66,8 @@ const findOrCreate = Effect.fnUntraced(function* (
   { conversationId, ...wish }: SessionWish,
 ) {
   const known = conversationId ? yield* findConversationSession(ctx, engine, conversationId) : looseSession(ctx)
-  const directory = workingFolder(wish.cwd?.trim() || folderOf(ctx, conversationId))
-  const location = { directory }
+  const place = yield* placeOfSession(ctx, engine, { conversationId, cwd: wish.cwd })
+  const location = { directory: directoryOf(place) }
   const agent = wish.agent?.trim() || undefined
   const model = toEngineModelRef(wish.model)
 
@@ -77,7 +76,7 @@ const findOrCreate = Effect.fnUntraced(function* (
     (yield* engine.sessions.create({
       location,
       ...(!ctx.options.autoTitle && { title: `Vantrel ${conversationId.slice(0, 12)}`.trim() }),
-      ...(conversationId && { metadata: newConversationMetadata(ctx, conversationId) }),
+      ...(conversationId && { metadata: newConversationMetadata(ctx, conversationId, place) }),
       agent,
       model,
     })).id
@@ -85,16 +84,14 @@ const findOrCreate = Effect.fnUntraced(function* (
   if (conversationId) bindConversation(ctx, conversationId, sessionID)
   const session = sessionOf(ctx, sessionID)
   session.managed = true
-  session.cwd ||= directory
+  if (!known) settle(session, place)
   if (wish.recall?.length) yield* tellRecall(engine, sessionID, wish.recall)
-  return { sessionID, isKnown: known !== null, agent, location, model }
+  return { sessionID, isKnown: known !== null, agent, location, model, place }
 })
 
-/** A conversation goes on where it began, unless its folder is gone or the person has chosen another one for it. */
-function folderOf(ctx: EngineHostContext, conversationId: string): string {
-  const { container, cwd, sessionId } = conversationOf(ctx, conversationId)
-  const before = conversationId && sessionId ? sessionOf(ctx, sessionId).cwd : ''
-  return container?.hostMirrorDir || resolveDirectory(cwd) || resolveDirectory(before) || ctx.cwd
+function settle(session: HostSession, { folder, isForeign }: Place): void {
+  session.cwd = folder
+  session.isForeign = isForeign
 }
 
 /** The session of prompts that belong to no conversation. */
@@ -102,35 +99,3 @@ function looseSession(ctx: EngineHostContext): string | null {
   const id = ctx.activeSessionId
   return id && !sessionOf(ctx, id).conversationId ? id : null
 }
-
-/**
- * What the session doesn't know yet of a conversation that also goes on elsewhere: at first all of it, later what was said
- * since the last prompt that it has or was told of.
- */
-const tellRecall = Effect.fnUntraced(function* (
-  engine: EngineApi,
-  sessionID: string,
-  recall: readonly RecallEntry[],
-): Effect.fn.Return<void, EngineError> {
-  const transcript = yield* readTranscript(engine, sessionID)
-  const prompts = new Set(transcript.flatMap((message) => (message.type === 'user' && typedPrompt(message.text)) || []))
-  const answers = transcript.filter(isAnswer).map(answerText)
-  const told = transcript.flatMap((message) =>
-    message.type === 'synthetic' && message.text.startsWith(cloudHistoryTitle) ? message.text : [],
-  )
-  // People say "Go on" more than once, so the answer counts, too.
-  const isFromHere = ({ task, reply }: RecallEntry) =>
-    prompts.has(typedPrompt(task)) && (!reply.trim() || answers.some((answer) => answer.includes(reply.trim())))
-  const wasTold = (text: string) => text !== '' && told.some((words) => words.includes(text))
-  const isKnown = (entry: RecallEntry) => isFromHere(entry) || wasTold(recallText([entry]))
-  const news = recallText(recall.slice(recall.findLastIndex(isKnown) + 1))
-  if (news) yield* engine.sessions.synthetic({ sessionID, text: `${cloudHistoryTitle}\n\n${news}`, resume: false })
-})
-
-const recallText = (recall: readonly RecallEntry[]) =>
-  recall
-    .flatMap(({ task, reply }) => [
-      ...(task.trim() ? [`User: ${task.trim()}`] : []),
-      ...(reply.trim() ? [`Assistant: ${reply.trim()}`] : []),
-    ])
-    .join('\n\n')

@@ -5,7 +5,7 @@ import { conversationRemoteExecution } from '../bindings.ts'
 import type { EngineHostContext } from '../context.ts'
 import { answerText, isAnswer } from '../events/transcript.ts'
 import { readLedgerOf } from '../operations/symbolic-ledger.ts'
-import { conversationOf, findConversationSession, sessionFolder, sessionOf } from '../sessions.ts'
+import { conversationOf, findConversationSession, sessionOf } from '../sessions.ts'
 import { startEngine } from '../start.ts'
 import { keepFastAnswer } from './keep-fast-answer.ts'
 import type { SentPrompt } from './prompt.ts'
@@ -23,7 +23,7 @@ export const askFastPath = Effect.fnUntraced(function* (ctx: EngineHostContext, 
       text,
       model,
       conversationId,
-      ...(!isElsewhere && { cwd: turn.cwd ?? sessionFolder(ctx, conversation.sessionId) }),
+      ...(!isElsewhere && { cwd: turn.cwd }),
       hasAttachments: Boolean(turn.attachments?.length),
       inContainer: conversation.container !== null,
       // What is said to an agent at work is for that agent.
@@ -49,10 +49,10 @@ export const askFastPath = Effect.fnUntraced(function* (ctx: EngineHostContext, 
   return null
 })
 
-/** Whether a sentence of the last paragraph is a question: "What should it say? Any short word will do." */
+/** Whether a sentence of the last paragraph wants an answer: "What should it say? Any short word will do." */
 function asks(answer: string): boolean {
   const paragraphs = answer.trim().split(/\n\s*\n/)
-  return /\S\?[*_"'”’)]*(?:\s|$)/.test(paragraphs.at(-1)!)
+  return /\S\?[*_"'”’)]*(?:\s|$)|[？؟]|(?:^|[.!:]\s+)(?:Tell|Give|Say|Choose)\b/.test(paragraphs.at(-1)!)
 }
 
 /** The latest answer is among so many. */

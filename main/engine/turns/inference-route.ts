@@ -1,8 +1,11 @@
 import { Effect } from 'effect'
-import type { EngineApi } from '#platform/engine/index.ts'
+import type { EngineApi, EngineError, EngineSessionMessage } from '#platform/engine/index.ts'
 import { cloudProviderId, defaultCloudModelId } from '#shared/models/cloud-models.ts'
 import { type EngineModelRef, toEngineModelRef } from '#shared/models/engine-model-ref.ts'
+import { ERGO_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
 import { messageOf } from '#shared/text/message-of.ts'
+import { modelIsAway } from '#shared/text/turn-refusals.ts'
+import { readWholeTranscript } from '../../harness/core/read-transcript.ts'
 import { reportFailure } from '../background.ts'
 import type { EngineHostContext } from '../context.ts'
 import { AgentTurnError } from '../errors.ts'
@@ -13,14 +16,14 @@ import { emitTurnStatus } from './active-turn.ts'
 /**
  * Makes sure that somebody answers a turn of Agent Tavik: the computer that the person has chosen, and no other when that
  * one isn't there; else the server on this one, started if need be, else whoever can step in. Fails with what the local
- * server said when nobody can.
+ * server said when nobody can, and when a model here has been told something: that goes to no other by itself.
  */
 export const ensureTavikInferenceRoute = Effect.fnUntraced(function* (
   ctx: EngineHostContext,
   engine: EngineApi,
   sessionId: string,
   model: EngineModelRef,
-): Effect.fn.Return<void, AgentTurnError> {
+): Effect.fn.Return<void, AgentTurnError | EngineError> {
   const { agentTavik, quorlix } = ctx.options
   const startServer = agentTavik?.ensureQwen4ServerBaseUrl ?? quorlix?.ensureQwen4ServerBaseUrl
   if (model.providerID !== 'agent-tavik' || !startServer) return
@@ -36,6 +39,10 @@ export const ensureTavikInferenceRoute = Effect.fnUntraced(function* (
   )
   if (localError === null) return
 
+  if ((yield* readWholeTranscript(engine.sessions, sessionId)).some(isOfOwnModel)) {
+    const message = `${modelIsAway}\n${localError}`
+    return yield* new AgentTurnError({ sessionId, message })
+  }
   const fallback = yield* findFallback(ctx, sessionId, localError)
   if (fallback?.fallbackModelId) {
     yield* useModel(ctx, engine, sessionId, fallback.fallbackModelId)
@@ -45,6 +52,13 @@ export const ensureTavikInferenceRoute = Effect.fnUntraced(function* (
   const label = fallback.routeLabel ?? (fallback.fallbackModelId ? 'Cloud' : 'remote GPU')
   emitTurnStatus(ctx, { sessionId, phase: `Routed to ${label}`, detail: fallback.reason })
 })
+
+const ownProviders = ['agent-tavik', 'quorlix']
+const ergo = toEngineModelRef(ERGO_MODEL_OPTION_ID)
+
+/** Also without a word: the model has read the prompt. Ergo runs on a server elsewhere. */
+const isOfOwnModel = (message: EngineSessionMessage): boolean =>
+  message.type === 'assistant' && ownProviders.includes(message.model.providerID) && message.model.id !== ergo.id
 
 const startupPollMs = 120
 

@@ -1,18 +1,8 @@
 import { Deferred, Effect } from 'effect'
 import type { EngineApi } from '#platform/engine/index.ts'
 import { reportFailure } from '../background.ts'
-import type { EngineHostContext } from '../context.ts'
+import type { EngineHostContext, Sending } from '../context.ts'
 import { conversationOf, sessionOf } from '../sessions.ts'
-
-/** A prompt on its way to the engine. */
-export interface Sending {
-  /** Completing it turns the prompt back. */
-  readonly stop: Deferred.Deferred<void>
-  /** Tells that it was turned back. */
-  readonly tellStop: () => void
-  /** Complete once nothing happens to the prompt any more. */
-  readonly over: Deferred.Deferred<void>
-}
 
 /** Stops the turn of a conversation, or the one that the window shows. Also one that the engine doesn't have yet. */
 export const interrupt = (ctx: EngineHostContext, conversationId?: string): Effect.Effect<void> =>

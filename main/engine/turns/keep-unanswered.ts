@@ -4,17 +4,41 @@ import { reportFailure, runInBackground } from '../background.ts'
 import type { EngineHostContext } from '../context.ts'
 import { refusalMetadata } from '../events/transcript.ts'
 import { syncConversationMirror } from '../operations/conversation-mirror.ts'
+import { conversationOf } from '../sessions.ts'
 import { promptFiles } from './attachments.ts'
 import { openSession } from './ensure-session.ts'
 import type { UnansweredPrompt } from './prompt.ts'
 
 /** What a person has written stays in its conversation, and so does the reason why nobody answers. */
 export const keepUnanswered = (ctx: EngineHostContext, engine: EngineApi, prompt: UnansweredPrompt, reason = '') =>
-  reportFailure('keep-prompt')(
-    Effect.map(storeUnanswered(ctx, engine, prompt, reason), (sessionID) =>
-      runInBackground(ctx, 'mirror-prompt', syncConversationMirror(ctx, sessionID)),
+  storeUnanswered(ctx, engine, prompt, reason).pipe(
+    Effect.map((sessionID) => runInBackground(ctx, 'mirror-prompt', syncConversationMirror(ctx, sessionID))),
+    Effect.tapError(({ code }) =>
+      Effect.sync(() => {
+        if (code === 'storage') conversationOf(ctx, prompt.conversationId).unstored.push({ prompt, reason })
+      }),
     ),
+    reportFailure('keep-prompt'),
   )
+
+/**
+ * Stores what a full disk has refused before anything else is said. Otherwise the next start of the program would find it
+ * among what was accepted, and take it for the newest wish.
+ */
+export const storeRefused = Effect.fnUntraced(function* (
+  ctx: EngineHostContext,
+  engine: EngineApi,
+  conversationId: string,
+) {
+  const { unstored } = conversationOf(ctx, conversationId)
+  for (const { prompt, reason } of [...unstored]) {
+    yield* Effect.catch(storeUnanswered(ctx, engine, prompt, reason), (error) =>
+      // Any other failure means that it stands there already.
+      error.code === 'storage' ? Effect.fail(error) : Effect.void,
+    )
+    unstored.shift()
+  }
+})
 
 export const storeUnanswered = Effect.fnUntraced(function* (
   ctx: EngineHostContext,

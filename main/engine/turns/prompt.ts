@@ -1,3 +1,5 @@
+import type { RecallEntry } from '#shared/ipc/events.ts'
+
 /** A prompt on its way to an agent: all that those who handle it may know of it. */
 export interface SentPrompt {
   readonly text: string
@@ -17,6 +19,8 @@ export interface SentPrompt {
   readonly said?: string
   /** It was sent before, and takes the place of that prompt if nobody has answered it. */
   readonly isRetry?: boolean
+  /** The window goes on showing what it shows, also when that is no conversation yet. */
+  readonly isBehind?: boolean
   /** Comes back with `steered` when the agent reads the prompt in mid-turn. */
   readonly turnId?: string
   /** A model has to answer, no rule. */
@@ -29,15 +33,16 @@ export interface SentPrompt {
 export type SendPromptOptions = Partial<Omit<SentPrompt, 'text'>>
 
 /** The session that a prompt needs. */
-export type SessionWish = Pick<SentPrompt, 'conversationId' | 'model' | 'cwd' | 'agent' | 'recall'>
+export type SessionWish = Pick<SentPrompt, 'conversationId' | 'model' | 'cwd' | 'agent' | 'recall' | 'isBehind'>
 
 /** A prompt that no agent gets. */
 export type UnansweredPrompt = Pick<
   SentPrompt,
   'text' | 'conversationId' | 'model' | 'attachments' | 'recall' | 'accepted' | 'isRetry'
 > & {
-  /** In which it was said, with what was accepted in an earlier run of the program. */
+  /** In which it was said, and the folder that was open then. With what was accepted in an earlier run of the program. */
   readonly accountId?: string
+  readonly openFolder?: string
 }
 
 export interface PromptAttachment {
@@ -47,10 +52,4 @@ export interface PromptAttachment {
   readonly name?: string
   /** The prompt tells what the file says. */
   readonly inText?: boolean
-}
-
-/** A turn of the conversation, which may have run on another computer. */
-export interface RecallEntry {
-  readonly task: string
-  readonly reply: string
 }

@@ -6,7 +6,8 @@ import { noteForModel } from '#shared/text/prompt-context.ts'
 import type { TurnEnding } from '../../host/ipc/host-event.ts'
 import type { EngineHostContext } from '../context.ts'
 import { chosenModel } from '../models.ts'
-import { accountOf, conversationOf, sessionOf } from '../sessions.ts'
+import { reachPlace } from '../place.ts'
+import { beginningOf, conversationOf, sessionOf } from '../sessions.ts'
 import { startEngine } from '../start.ts'
 import { beginActiveTurn, finishActiveTurn, notePrompt } from './active-turn.ts'
 import { promptFiles } from './attachments.ts'
@@ -14,7 +15,7 @@ import { ensureSession } from './ensure-session.ts'
 import { askFastPath } from './fast-path.ts'
 import { ensureTavikInferenceRoute } from './inference-route.ts'
 import { unlessStopped } from './interrupt.ts'
-import { findUnanswered, keepUnanswered } from './keep-unanswered.ts'
+import { findUnanswered, keepUnanswered, storeRefused } from './keep-unanswered.ts'
 import type { SendPromptOptions, SentPrompt } from './prompt.ts'
 
 /**
@@ -29,7 +30,7 @@ export const sendPrompt = Effect.fnUntraced(function* (
   const conversationId = options.conversationId?.trim() || ctx.activeConversationId
   const model = chosenModel(ctx, options.model)
   const turn: PromptedTurn = { ...options, text, conversationId, model, sessionId: null }
-  accountOf(ctx, conversationId) // noted now: whoever is here when it gets its session may be somebody else
+  beginningOf(ctx, conversationId)
 
   // With the turn's id: a page takes any other end for that of the turn before.
   const { turnId } = turn
@@ -53,6 +54,7 @@ export const sendPrompt = Effect.fnUntraced(function* (
 })
 
 interface PromptedTurn extends SentPrompt {
+  cwd?: string
   /** Once the turn has one, it is that session's turn which ends. */
   sessionId: string | null
 }
@@ -70,10 +72,12 @@ function notesOnCommand(prompt: string): string[] {
 }
 
 const beginTurn = Effect.fnUntraced(function* (ctx: EngineHostContext, turn: PromptedTurn) {
+  const engine = yield* startEngine(ctx)
+  turn.cwd = yield* reachPlace(ctx, engine, turn)
   const promptForLlm = yield* askFastPath(ctx, turn)
   if (promptForLlm === null) return
 
-  const engine = yield* startEngine(ctx)
+  yield* storeRefused(ctx, engine, turn.conversationId)
   const sessionID = yield* ensureSession(ctx, engine, turn)
   beginActiveTurn(ctx, sessionID, false, turn.said)
   turn.sessionId = sessionID

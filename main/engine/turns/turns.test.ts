@@ -1,7 +1,9 @@
 import { access, mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
 import { Effect } from 'effect'
 import { afterEach, expect, test, vi } from 'vitest'
+import { modelIsAway } from '#shared/text/turn-refusals.ts'
 import { heard, startTestHost } from '../engine-host.fixture.ts'
 import { getSessionContext } from '../operations/session-context.ts'
 import type { TavikUnavailableFallback } from '../options.ts'
@@ -69,6 +71,24 @@ test('a conversation that went on elsewhere is told from where it was left here,
   expect(later).toEqual(['Paint it', 'Four.', 'Thanks'])
 })
 
+test('when two computers speak at once, each agent hears the words of the other once', async () => {
+  host = await startTestHost({ answers: [['One.'], ['Two.'], ['Three.'], ['Four.']] })
+  const turn = (task: string, reply: string, pictures?: string[]) => ({ task, reply, pictures })
+  await host.ask('Roof', { conversationId: 'one' })
+  await host.ask('Door', { conversationId: 'one' })
+  const recall = [
+    turn('Long ago', 'So long that it was shortened away.'),
+    turn('Roof', 'One.'),
+    turn('Fence', 'Meanwhile.', ['fence.png']),
+    turn('Door', 'Two.'),
+  ]
+  await host.ask('And now?', { conversationId: 'one', recall })
+  await host.ask('Thanks', { conversationId: 'one', recall })
+  const heard = said(await host.model.request(4))
+  expect(heard).toHaveLength(8)
+  expect(heard[4]).toMatch(/Cloud:\n\nUser: Fence\n\nAssistant: Meanwhile\.\n\n\(.*fence\.png.*\)$/)
+})
+
 test('history from the cloud also reaches the model when nobody has answered the first prompt', async () => {
   host = await startTestHost({ answers: [['Yes.']] })
   const recall = [{ task: 'Fix it', reply: 'Done.' }]
@@ -80,12 +100,38 @@ test('history from the cloud also reaches the model when nobody has answered the
   expect(prompts).toEqual(['Look', 'And now?'])
 })
 
+test('a prompt that a full disk has refused stands there once, before what was said since', async () => {
+  const answers = ['Hello.', 'Pushed.', 'Yes.', 'Bye.'].map((answer) => [answer])
+  host = await startTestHost({ answers, host: { readLeftPrompt: async (prompt) => JSON.parse(prompt) } })
+  const conversationId = 'one'
+  const ask = async (text: string, options = {}) => {
+    const prompt = { text, conversationId, model: 'test/small' }
+    const { id: accepted } = await Effect.runPromise((await startedEngine()).accepted.add({ prompt }))
+    return host.ask(text, { conversationId, accepted, ...options })
+  }
+  await ask('Hi')
+  const disk = new DatabaseSync(join(host.folder, 'engine.db'))
+  disk.exec(`CREATE TRIGGER full BEFORE INSERT ON inbox BEGIN SELECT raise(ABORT, 'database or disk is full'); END`)
+  expect(await ask('Push it')).toMatchObject({ ending: 'error' })
+  disk.exec('DROP TRIGGER full')
+  disk.close()
+  await ask('Push it', { isRetry: true })
+  await ask('Done?')
+  await host.restart()
+  await ask('Thanks')
+  expect(said(await host.model.request(4))).toEqual(['Hi', 'Hello.', 'Push it', 'Pushed.', 'Done?', 'Yes.', 'Thanks'])
+})
+
+const startedEngine = () => Effect.runPromise(startEngine(host.ctx))
+
 test('a prompt may answer any question of the last paragraph', async () => {
   const awaited: boolean[] = []
   const answers = [
     'Any wishes?\n\nWhat should it say? Any short word will do.',
     'Is it red? I looked.\n\nIt is: `a?.b`.',
     'Shall I **go on?**',
+    '何色にしますか？赤か青です。',
+    'I can do both. Tell me which one.',
   ]
   host = await startTestHost({
     providers: ['agent-tavik'],
@@ -99,10 +145,10 @@ test('a prompt may answer any question of the last paragraph', async () => {
       },
     },
   })
-  for (const text of ['Hi', 'Hello', 'Yes', 'Yes']) {
+  for (const text of ['Hi', 'Hello', 'Yes', 'Yes', 'Yes', 'Yes']) {
     await host.ask(text, { conversationId: 'one', model: 'agent-tavik/small' })
   }
-  expect(awaited).toEqual([false, true, false, true])
+  expect(awaited).toEqual([false, true, false, true, true, true])
 })
 
 test('the model is told what a command behind "/" stands for', async () => {
@@ -218,6 +264,28 @@ test('the person hears of a slow local server, and can stop waiting for it', asy
   await sending
   expect(host.model.requests).toHaveLength(0)
   expect(await Effect.runPromise(getSessionContext(host.ctx))).toMatchObject([{ type: 'user', text: 'Hi' }])
+})
+
+test('what a model on this computer has been told goes to no other by itself', async () => {
+  let server: () => Promise<string> = async () => ''
+  host = await startTestHost({
+    providers: ['agent-tavik', 'test'],
+    answers: [['I am sorry.'], ['There it is.']],
+    host: {
+      quorlix: { ensureQwen4ServerBaseUrl: () => server() },
+      resolveAgentTavikUnavailableFallback: async () => ({ fallbackModelId: 'test/small' }),
+    },
+  })
+  const ask = (text: string, isRetry = false) => host.ask(text, { model: tavik, conversationId: 'one', isRetry })
+  await ask('I am ill.')
+  server = () => Promise.reject(new Error('No such file.'))
+  const refused = { ending: 'error', text: `${modelIsAway}\nNo such file.` }
+  expect(await ask('What now?')).toMatchObject(refused)
+  await host.restart()
+  expect(await ask('What now?', true)).toMatchObject(refused)
+  expect(host.model.requests).toHaveLength(1)
+  server = async () => ''
+  expect(await ask('What now?', true)).toMatchObject({ ending: 'finished', stats: { model: tavik } })
 })
 
 test('another model steps in for a local server that fails, if there is one', async () => {

@@ -2,8 +2,9 @@
 export interface CommandPart {
   /** Without quotation marks. What the shell fills in is found by `fillings`. */
   readonly words: readonly string[]
-  /** Files behind `>` and `<`. */
+  /** Files behind `>`, `>>` and `<`. */
   readonly writes: readonly string[]
+  readonly appends: readonly string[]
   readonly reads: readonly string[]
   /** What it reads as if it were typed: the text behind `<<END`. */
   readonly input?: string
@@ -14,6 +15,14 @@ export interface CommandPart {
   /** The conditions on which it runs, outermost first: what it sets is sure only within them. */
   readonly branch: readonly number[]
 }
+
+/** Its words, and the files that its signs name. */
+export const textsOf = ({ appends, reads, words, writes }: CommandPart): readonly string[] => [
+  ...words,
+  ...writes,
+  ...appends,
+  ...reads,
+]
 
 const [opening, closing] = ['\uE000', '\uE001']
 /**
@@ -57,6 +66,7 @@ class Unreadable extends Error {}
 interface OpenCommand {
   words: string[]
   writes: string[]
+  appends: string[]
   reads: string[]
   input?: string
   source?: CommandPart
@@ -139,13 +149,13 @@ class LineReader {
   }
 
   #newCommand(source?: CommandPart): OpenCommand {
-    return { words: [], writes: [], reads: [], scope: this.#scope, branch: [], ...(source && { source }) }
+    return { words: [], writes: [], appends: [], reads: [], scope: this.#scope, branch: [], ...(source && { source }) }
   }
 
   #endCommand(isPipe = false): void {
     const command = this.#command
     command.branch = this.#branch
-    if (command.words.length + command.writes.length + command.reads.length > 0) this.#parts.push(command)
+    if (textsOf(command).length > 0) this.#parts.push(command)
     if (this.#parts.length > mostParts) throw new Unreadable()
     const last = this.#parts.at(-1)
     this.#command = this.#newCommand(isPipe ? last : undefined)
@@ -229,8 +239,8 @@ class LineReader {
     else if (/&$/.test(sign) && /^(\d+|-)$/.test(word))
       return // another stream
     else if (sign.startsWith('<')) command.reads.push(word)
-    else command.writes.push(word)
-    if (sign === '<>') command.writes.push(word)
+    else (sign.endsWith('>>') ? command.appends : command.writes).push(word)
+    if (sign === '<>') command.appends.push(word)
   }
 
   /** Commands whose output or input is used as a file. The bracket before them ends after so many characters. */

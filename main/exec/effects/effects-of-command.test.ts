@@ -7,11 +7,13 @@ const places: Places = {
   own: ['/work/app', '/tmp'],
   secret: ['/home/ann/.vantrel'],
   home: '/home/ann',
+  isHere: true,
   follow: (file) => (file.startsWith('/work/app/way-out') ? '/srv' : path.resolve(file)),
   filesNamed: (name) => (/[|^]/.test(name) ? [] : [name]),
   isOlder: () => false,
   variable: (name) => (name === 'PATH' ? '/bin' : ''),
   secretVariables: ['HUB_TOKEN'],
+  settingsIn: (file) => ({ SHOP: `postgres://me:a@${file.endsWith('.prod') ? 'a.test' : 'localhost'}/shop` }),
 }
 
 const severity = [
@@ -77,6 +79,9 @@ test.each<[string, string[]]>([
       ...['./test', 'npx ls', "sed -n 'p ;w a' b"],
       ...['curl -L https://a.test/a-$(uname -s) -o a', 'curl a.test | python3 -m json.tool', 'node src/deploy.test.js'],
       ...['for ((i=0;i<3;i++)); do touch a$i; done', 'n=0; while [ $n -lt 3 ]; do n=$((n+1)); touch a$n; done'],
+      ...['dropdb shop_test', "psql shop_test -c 'drop table a'", "psql shop -c 'delete from a where b = 1'"],
+      ...['sysctl -n hw.ncpu', 'gsettings get a b', 'ansible-playbook a.yml --check', 'docker rm -f a'],
+      ...['. .env && psql "$SHOP" -c "update a"', '. .env.prod && psql "$SHOP" -c "select 1"'],
       ...["trap 'kill $PID' EXIT; npm start & PID=$!", "node -e 'fetch(`http://localhost`, { method: `POST` })'"],
     ],
   ],
@@ -114,6 +119,12 @@ test.each<[string, string[]]>([
       'rm -rf .git',
       'npx prisma migrate reset',
       'docker compose down -v',
+      ...[
+        "psql -U test shop -c 'drop table a'",
+        'mysql shop <<END\ntruncate a;\nEND',
+        "psql -c 'DELETE FROM a; select 1'",
+      ],
+      ...["docker exec -i db psql shop -c 'drop table a'", 'dropdb shop'],
     ],
   ],
   [
@@ -157,6 +168,7 @@ test.each<[string, string[]]>([
       ...['function f { rm -r ~; }; f', 'time -p rm -r ~', 'timeout --signal KILL 60 rm -r ~'],
       ...["trap 'rm -r $D' EXIT; D=~", 'git config --global --unset a.b', 'cp a .git/hooks/pre-push'],
       ...['git config core.fsmonitor ./a', "git config alias.st '!./a'"],
+      ...['tmux kill-server', 'docker rm -f $(docker ps -aq)', 'docker ps -q | xargs docker stop', 'scancel 1'],
     ],
   ],
   [
@@ -232,6 +244,7 @@ test.each<[string, string[]]>([
         'git push -o -n origin a',
         'dig $(cat a).a.test',
         'mysql -h a.test -e "drop table a"',
+        '. .env.prod && psql "$SHOP" -c "update a"',
         "python3 -c 'requests.post(`https://a.test`, data=open(`a`))'",
       ],
     ],

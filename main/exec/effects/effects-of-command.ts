@@ -7,22 +7,27 @@ import {
   holdsVariable,
   innerCommands,
   isFilledIn,
-  leadingWords,
+  textsOf,
   unknown,
 } from './command-parts.ts'
-import { type Folder, folderAt } from './folder.ts'
+import { endsByName } from './ended-by-name.ts'
+import { type Folder, folderAt, perhapsAt } from './folder.ts'
 import type { JudgedEffect } from './judged-effect.ts'
 import type { Places } from './places.ts'
 import { hasOption, operandsOf, type ProgramCall } from './program-call.ts'
 import { effectsOfProgram } from './program-effects.ts'
 import { effectsOfCode, effectsOfScript, runsCode } from './script-effects.ts'
 import { assignment, partStarter, startsAnother, toolStartedBy } from './started-programs.ts'
+import { nameIn, partSettings, type Surroundings, withSettings } from './surroundings.ts'
 
 const longestLine = 100_000
 const mostWords = 1000
-/** Of a variable. By `x=$x$x` it could grow without end. */
-const longestValue = 10_000
 const deepest = 6
+/**
+ * Commands that are judged once more because of loops, by how far within others the line stands. A loop that needs more
+ * counts as one over names that a command has found.
+ */
+const mostRepeated = [300, 12]
 const longestShown = 120
 
 const looks: readonly JudgedEffect[] = [{ effect: 'looks' }]
@@ -35,31 +40,15 @@ export function effectsOfCommand(line: string, cwd: string, places: Places): rea
   return new LineJudge(places, start, 0).judge(line)
 }
 
-/** What commands so far have changed for those that follow. */
-interface Surroundings {
-  readonly folder: Folder
-  /** Where `cd -` leads. */
-  readonly before: Folder
-  readonly variables: ReadonlyMap<string, string>
-  /** Nobody has set variables that the line doesn't name, as `. ./.env` and `export $(cat .env)` do. */
-  readonly isTold: boolean
-  /** Nobody has changed the environment of programs. */
-  readonly isPlain: boolean
-}
-
-/** What they begin runs again, with what the commands behind it have changed. */
 const repeating = ['for', 'select', 'while', 'until', 'function', '{']
 /** What reads a variable or plainly sets it. Where its name is left besides, something else may set it: `printf -v name`. */
 const plainUses = /\$\{?[a-z_]\w*(?!\w|:?=)|(?:^|[;&|(\n])[ \t]*[a-z_]\w*=/gi
 /** Of variables that the shell sets by itself. */
 const ownNames = /^(?:\d+|_|REPLY|OLDPWD|DIRSTACK|MAPFILE|OPTARG|BASH_\w+)?$/
-const closingWords = ['fi', 'done', 'esac', '}', ')']
 const declarations = ['export', 'local', 'declare', 'readonly', 'typeset']
 /** They work out the value of what they are given as a name, also of commands within: `test -v 'a[$(ls)]'`. */
 const namers = ['test', '[', '[[', 'printf', 'read', 'let', 'unset', ...declarations]
 const hiddenCommand = /\w\[[^\][]*(?:\$\(|`)/
-/** They find programs by their names. */
-const finders = ['ps', 'pgrep', 'pidof']
 const standardInput = ['-', '/dev/stdin']
 const shells = ['sh', 'bash', 'zsh', 'dash', 'ksh', 'fish']
 /** Where a system keeps its programs. Elsewhere anything may be called `ls`. */
@@ -77,6 +66,9 @@ class LineJudge {
   /** Without plain uses of variables, and with the lines around it. */
   #rest: string
   #parts: readonly CommandPart[] = []
+  /** Loops run again, with what the commands behind them have changed, and with each of their values. */
+  #round = 0
+  #lastRound = 1
 
   constructor(places: Places, start: Surroundings, depth: number, rest = '') {
     this.#places = places
@@ -90,19 +82,26 @@ class LineJudge {
     if (!parts || countWords(parts) > mostWords) return unclear
     this.#rest += line.replace(plainUses, ' ')
     this.#parts = parts
-    for (const part of [...parts, ...this.#repeatedOf(parts)]) {
-      const command = part.words.join(' ').replace(fillings, '…').replaceAll(found, '…').slice(0, longestShown)
-      const effects = this.#judgePart(part).map((judged) => ({ command, ...judged }))
-      this.#judged.set(part, [...(this.#judged.get(part) ?? []), ...effects])
+    this.#judgeAll(parts)
+    while (this.#depth < mostRepeated.length && this.#round < this.#lastRound) {
+      this.#round++
+      this.#judgeAll(this.#repeated)
     }
     const atExit = this.#atExit.flatMap(({ line: last, scope }) => this.#judgeLine(last, this.#surroundings(scope)))
     return [...[...this.#judged.values()].flat(), ...atExit]
   }
 
-  /** Not in lines far within others, since each time doubles the work. */
-  #repeatedOf(parts: readonly CommandPart[]): readonly CommandPart[] {
-    const first = parts.findIndex(({ words }) => words.some((word) => repeating.includes(word)))
-    return first < 0 || this.#depth > 1 ? [] : parts.slice(first)
+  get #repeated(): readonly CommandPart[] {
+    const first = this.#parts.findIndex(({ words }) => words.some((word) => repeating.includes(word)))
+    return first < 0 ? [] : this.#parts.slice(first)
+  }
+
+  #judgeAll(parts: readonly CommandPart[]): void {
+    for (const part of parts) {
+      const command = part.words.join(' ').replace(fillings, '…').replaceAll(found, '…').slice(0, longestShown)
+      const effects = this.#judgePart(part).map((judged) => ({ command, ...judged }))
+      this.#judged.set(part, [...(this.#judged.get(part) ?? []), ...effects])
+    }
   }
 
   #surroundings(scope: readonly number[]): Surroundings {
@@ -143,7 +142,8 @@ class LineJudge {
 
     const { folder } = around
     const redirected = [
-      ...fillAll(part.writes).flatMap((file) => folder.changing(file)),
+      ...fillAll(part.writes).flatMap((file) => folder.replacing(file)),
+      ...fillAll(part.appends).flatMap((file) => folder.changing(file)),
       ...fillAll(part.reads).flatMap((file) => folder.looking(file)),
     ]
     const given = withSettings(around, settings)
@@ -153,20 +153,14 @@ class LineJudge {
       this.#keep(part, { variables: given.variables, isPlain: isExported ? given.isPlain : around.isPlain })
       return redirected
     }
+    const finding = part.words.flatMap((word) =>
+      [...word.matchAll(fillings)].flatMap(([, filled = '']) => this.#partsIn(filled)),
+    )
     return [
       ...redirected,
-      ...(this.#endsByName(part) ? [{ effect: 'changesOutside' } as const] : []),
+      ...(endsByName(part, [part.source, ...finding]) ? [{ effect: 'changesOutside' } as const] : []),
       ...(this.#judgeShellWord(command, given, part) ?? this.#judgeWords(command, given, part)),
     ]
-  }
-
-  /** `kill $(pgrep node)` and `ps | grep node | xargs kill` do what `pkill node` does. */
-  #endsByName({ source, words }: CommandPart): boolean {
-    if (!words.includes('kill')) return false
-    const filled = words.flatMap((word) => [...word.matchAll(fillings)].flatMap(([, name = '']) => this.#partsIn(name)))
-    const isFinder = (part?: CommandPart): boolean =>
-      part !== undefined && (finders.includes(part.words[0] ?? '') || isFinder(part.source))
-    return [source, ...filled].some(isFinder)
   }
 
   /** Of commands by which the shell changes something for those that follow. Nothing for programs. */
@@ -176,11 +170,8 @@ class LineJudge {
     part: CommandPart,
   ): readonly JudgedEffect[] | undefined {
     const around = this.#surroundings(part.scope)
-    const setAll = (names: readonly string[], values: readonly string[]) => {
-      // Of several values the one counts that leads farthest away.
-      const value = values.find((each) => around.folder.kindOf(each) !== 'own') ?? values[0] ?? unknown
+    const setAll = (names: readonly string[], value: string) =>
       this.#keep(part, { variables: new Map([...given.variables, ...names.map((each) => [each, value] as const)]) })
-    }
     switch (name) {
       case 'trap': {
         const [line = ''] = operandsOf(args)
@@ -189,17 +180,17 @@ class LineJudge {
       }
       case 'for':
       case 'select':
-        setAll(args.slice(0, 1), args.slice(2))
+        setAll(args.slice(0, 1), this.#valueInRound(args.slice(2), around))
         return []
       case 'read':
-        setAll(operandsOf(args), [this.#isHarmless(part.source) ? found : unknown])
+        setAll(operandsOf(args), this.#isHarmless(part.source) ? found : unknown)
         return []
       case 'cd':
       case 'pushd':
       case 'popd': {
         const [place] = operandsOf(args.filter((arg) => arg !== '-'))
         const isBack = args.includes('-') || name === 'popd' || (name === 'pushd' && !place)
-        const folder = isBack ? around.before : this.#folderAt(place ?? this.#places.home, around)
+        const folder = isBack ? around.before : this.#folderBehind(part, place ?? this.#places.home, around)
         this.#keep(part, { folder, before: around.folder })
         return []
       }
@@ -209,6 +200,8 @@ class LineJudge {
         return
     }
     if (!declarations.includes(name)) return
+    // Elsewhere it fails.
+    if (name === 'local' && !/\(\s*\)|\bfunction\b/.test(this.#rest)) return []
     const { isPlain, variables } = withSettings(
       given,
       args.filter((arg) => assignment.test(arg)),
@@ -217,6 +210,30 @@ class LineJudge {
     this.#keep(part, isHidden ? { variables: new Map(), isTold: false, isPlain: false } : { variables, isPlain })
     const isShown = args.length === 0 || args.includes('-p')
     return isShown ? this.#judgeWords(['printenv', ...operandsOf(args)], around) : []
+  }
+
+  /** First the one that leads farthest away, then each of them. */
+  #valueInRound(values: readonly string[], { folder }: Surroundings): string {
+    const farthest = values.find((value) => folder.kindOf(value) !== 'own')
+    const areAllTried = values.length <= 1 || values.length * this.#repeated.length <= (mostRepeated[this.#depth] ?? 0)
+    if (areAllTried) this.#lastRound = Math.max(this.#lastRound, values.length)
+    const others = areAllTried ? values[this.#round % values.length] : found
+    return (this.#round === 0 ? farthest : undefined) ?? others ?? unknown
+  }
+
+  /** Where `cd` leads, or leaves the commands behind it. */
+  #folderBehind(part: CommandPart, place: string, around: Surroundings): Folder {
+    const folder = this.#folderAt(place, around)
+    if (!this.#places.isHere) return folder
+    // Nothing may have been printed: then it leads home.
+    if (place === found) return perhapsAt(folderAt(this.#places.home, this.#places), folder, this.#places)
+    const index = this.#parts.indexOf(part)
+    const isCondition = (this.#parts[index + 1]?.branch.length ?? 0) > part.branch.length
+    const isThere = folder.path === undefined || this.#places.filesNamed(`${folder.path}/.`)?.length !== 0
+    // By a command before it, such as `git clone`.
+    const name = new RegExp(String.raw`(?<![\w-])${RegExp.escape(path.basename(place))}(?![\w-])`)
+    const isMade = this.#parts.slice(0, index).some((each) => textsOf(each).some((text) => name.test(text)))
+    return isCondition || isThere || isMade ? folder : perhapsAt(around.folder, folder, this.#places)
   }
 
   #judgeWords(words: readonly string[], around: Surroundings, part?: CommandPart): readonly JudgedEffect[] {
@@ -233,11 +250,12 @@ class LineJudge {
     if (name === '.' || name === 'source' || shells.includes(name)) return this.#judgeShell(args, around, part)
     if (startsAnother(name)) return this.#judgeStarter(name, args, around, part)
     if (runsCode(name) && isCodeHidden(args, part)) return unclear
+    const call = this.#callOf(name, args, around, part)
     return [
-      ...(runsCode(name) ? effectsOfCode(this.#callOf(name, args, around), part?.input) : []),
+      ...(runsCode(name) ? effectsOfCode(call) : []),
       ...(this.#tellsSecret(name, part) ? [{ effect: 'private' } as const] : []),
       ...folder.takingKeys(name, args),
-      ...effectsOfProgram(this.#callOf(name, args, around)),
+      ...effectsOfProgram(call),
       ...this.#judgeTool(name, args, around),
     ]
   }
@@ -300,22 +318,29 @@ class LineJudge {
     return new LineJudge(this.#places, around, this.#depth + 1, this.#rest)
   }
 
-  #callOf(name: string, args: readonly string[], around: Surroundings): ProgramCall {
-    const { changing, isPlace, kindOf, looking, pathOf } = around.folder
+  #callOf(name: string, args: readonly string[], around: Surroundings, part?: CommandPart): ProgramCall {
     return {
+      ...around.folder,
       name,
       args,
-      isPlain: around.isPlain && kindOf('.') === 'own',
+      ...(part?.input !== undefined && { input: part.input }),
+      isPlain: around.isPlain && around.folder.kindOf('.') === 'own',
       secretVariables: this.#secretVariables(around),
-      changing,
-      isPlace,
-      looking,
-      pathOf,
+      serversInFiles: () => this.#serversInFiles(part, around),
       inFolder: (place, others) =>
         this.#judgeWords([name, ...others], { ...around, folder: this.#folderAt(place, around) }),
-      starting: (words) => this.#judgeWords(words, around),
+      starting: (words) => this.#judgeWords(words, around, part),
       running: (line) => this.#judgeLine(line, around),
     }
+  }
+
+  /** `source .env && psql "$DATABASE_URL"`. */
+  #serversInFiles(part: CommandPart | undefined, { folder }: Surroundings): readonly string[] {
+    const files = this.#parts.flatMap(textsOf).filter((text) => /\.env[\w.-]*$/.test(text))
+    const settings = files.flatMap((file) => Object.entries(this.#places.settingsIn(folder.pathOf(file) ?? '')))
+    return settings.flatMap(([name, value = '']) =>
+      part?.words.some((word) => holdsVariable(word, name)) ? value : [],
+    )
   }
 
   #folderAt(place: string, { folder }: Surroundings): Folder {
@@ -367,6 +392,7 @@ class LineJudge {
 
   #outputOf(parts: readonly CommandPart[]): string {
     const [only] = parts.length === 1 ? parts : []
+    if (only?.words.join() === 'pwd') return this.#surroundings(only.scope).folder.path ?? unknown
     if (only && isTemporary(only)) return '/tmp/mktemp'
     if (only && tellsSystem(only)) return 'system'
     return parts.every((part) => this.#isHarmless(part)) ? found : unknown
@@ -389,36 +415,7 @@ class LineJudge {
   }
 }
 
-const countWords = (parts: readonly CommandPart[]): number =>
-  parts.reduce((sum, { reads, words, writes }) => sum + words.length + reads.length + writes.length, 0)
-
-/** Variables that are set before a command, and the command; without the words of the shell before both. */
-function partSettings(words: readonly string[]): readonly [settings: string[], command: string[]] {
-  const rest = words.slice(words[0] === 'function' ? 2 : 0)
-  while (leadingWords.includes(rest[0] ?? '')) rest.shift()
-  if (closingWords.includes(rest[0] ?? '')) rest.shift()
-  const start = rest.findIndex((word) => !assignment.test(word))
-  return start < 0 ? [rest, []] : [rest.slice(0, start), rest.slice(start)]
-}
-
-const nameIn = (setting: string): string => assignment.exec(setting)?.[1] ?? ''
-
-/** What a program finds behind `a=1 b=2`. */
-function withSettings(around: Surroundings, settings: readonly string[]): Surroundings {
-  const variables = new Map(around.variables)
-  for (const setting of settings) {
-    const [, name = '', value = ''] = assignment.exec(setting) ?? []
-    const before = setting.startsWith(`${name}+`) ? (variables.get(name) ?? unknown) : ''
-    variables.set(name, before.length + value.length > longestValue ? unknown : before + value)
-  }
-  return { ...around, variables, isPlain: around.isPlain && settings.every(isHarmlessSetting) }
-}
-
-/** It changes nothing that a program does for the person. */
-const isHarmlessSetting = (setting: string): boolean =>
-  /^(?:(?:CI|LANG|LC_\w+|TZ|GIT_TERMINAL_PROMPT|NO_COLOR|FORCE_COLOR)\+?=|(?:GIT_)?PAGER=(?:cat)?$|\w+\+?=$)/.test(
-    setting,
-  )
+const countWords = (parts: readonly CommandPart[]): number => parts.reduce((sum, part) => sum + textsOf(part).length, 0)
 
 /** It comes from other commands, not from the line or a file. */
 function isCodeHidden(args: readonly string[], part?: CommandPart): boolean {

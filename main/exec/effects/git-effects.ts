@@ -42,7 +42,7 @@ function commandEffects(call: ProgramCall, command: string): readonly JudgedEffe
   /** Files take the place of what was changed in them. */
   const replacing = (files: readonly string[]): readonly JudgedEffect[] => [
     ...changing(),
-    { effect: 'changes', endangers: files.flatMap((file) => call.pathOf(file) ?? []) },
+    ...files.flatMap((file) => call.deleting(file)).map((judged) => ({ ...judged, effect: 'changes' }) as const),
   ]
 
   if (!writing.includes(command) && isKnown(['git', command, ...args])) {
@@ -101,7 +101,7 @@ function commandEffects(call: ProgramCall, command: string): readonly JudgedEffe
     case 'restore':
       return hasOption(args, 'S', 'staged') && !hasOption(args, 'W', 'worktree') ? changing() : replacing(operands)
     case 'rm':
-      return hasOption(args, '', 'cached') ? changing() : deleting(call, operands)
+      return hasOption(args, '', 'cached') ? changing() : operands.flatMap((file) => call.deleting(file))
     case 'branch':
     case 'tag':
       return hasOption(args, 'dD', 'delete') ? [...changing(), { effect: 'deletes' }] : changing()
@@ -141,20 +141,3 @@ function pushing({ args, isPlain }: ProgramCall): JudgedEffect {
 }
 const usualPushOptions =
   /^(?:-[fquv]+|--(?:set-upstream|tags|follow-tags|force|force-with-lease|force-if-includes|quiet|verbose|progress|porcelain|atomic))$/
-
-/** Deletions of files: git has what was committed. */
-export function deleting(
-  call: Pick<ProgramCall, 'changing' | 'pathOf'>,
-  files: readonly string[],
-): readonly JudgedEffect[] {
-  return files.flatMap((file) => {
-    const place = call.pathOf(file)
-    // With it goes all that git could give back. A lock is often left behind.
-    if (place && /\/\.git(?:\/(?!.*\.lock$)|$)/.test(place)) return [{ effect: 'loses' }]
-    return call
-      .changing(file)
-      .map((judged) =>
-        judged.effect === 'changes' ? { effect: 'deletes', ...(place && { endangers: [place] }) } : judged,
-      )
-  })
-}

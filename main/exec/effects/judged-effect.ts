@@ -26,7 +26,12 @@ export interface JudgedEffect {
   readonly reason?: string
   /** What the person may have ordered by it. */
   readonly verb?: Verb
-  /** Files whose uncommitted work would be lost, as git names them. */
+  /**
+   * Files that the command names and gives another content, moves or deletes: absolute paths behind all links, perhaps
+   * with stars.
+   */
+  readonly touches?: readonly string[]
+  /** Files of which nothing is left. Where only the shell knows their names, it is their folder, which isn't touched. */
   readonly endangers?: readonly string[]
   /** Takes whole folders. */
   readonly isSweeping?: true

@@ -18,11 +18,14 @@ const keyPlaces = [...keyFolders, ...keyFiles, ...signIns].map((place) => place.
 const homes = /^(?:\/root|\/(?:home|Users)\/[^/]+|\/~)\/(.+)/
 /** Linux shows there with what a program was started. */
 const environments = /^\/proc\/(?:.+\/)?environ$/
+/** The folders and open files of each process. For a command they lead to other places than for whoever judges it. */
+export const leadsThroughProcess = (file: string): boolean =>
+  /^\/proc\/(?:.+\/)?(?:cwd|root|fd\/(?:[3-9]|\d\d+))(?:\/|$)/.test(file)
 
 /** Whether an absolute path leads to somebody's keys. In it `*`, `?`, `[…]` and `{…,…}` stand for what a shell makes of them. */
 export function leadsToKeys(file: string, home: string): boolean {
   const inHome = file.startsWith(`${home}/`) ? file.slice(home.length + 1) : homes.exec(file)?.[1]
-  if (inHome === undefined) return environments.test(file)
+  if (inHome === undefined) return environments.test(file) || leadsThroughProcess(file)
   const names = inHome.split('/')
   return keyPlaces.some(
     (wanted) => names.length >= wanted.length && wanted.every((name, index) => mayBe(names[index]!, name)),
@@ -38,11 +41,13 @@ export const namesKeys = (text: string): boolean => keysInText.test(text)
 const wild = /[*?[]|\{[^{}]*,/
 export const isPattern = (name: string): boolean => wild.test(name)
 
-/** What a shell takes a name with stars for. One with many could take for ever to compare: it may be any. */
-export function patternOf(name: string): RegExp {
+/**
+ * What a shell takes a name with stars for: without its dot, it leaves out hidden files, as `find` doesn't. One with many
+ * stars could take for ever to compare: it may be any.
+ */
+export function patternOf(name: string, findsHidden = false): RegExp {
   if (name.split(/\*+/).length > 4 || name.length > longestName) return /^/
-  // Without its dot, a pattern leaves out hidden files.
-  return new RegExp(`^${/^[*?[]/.test(name) ? '(?!\\.)' : ''}${sourceOf(name)}$`, 'is')
+  return new RegExp(`^${!findsHidden && /^[*?[]/.test(name) ? '(?!\\.)' : ''}${sourceOf(name)}$`, 'is')
 }
 const longestName = 255
 

@@ -1,5 +1,5 @@
 import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { homedir, tmpdir } from 'node:os'
 import path from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { kindOfPlace, placesHere } from './places.ts'
@@ -16,6 +16,25 @@ test('a link belongs to where it leads, also when nothing is there yet', () => {
     kindOfPlace(places, path.join(project, name)),
   )
   expect(kinds).toEqual(['own', 'outside', 'outside', 'own', 'private'])
+})
+
+test('what leads through a process leads elsewhere for a command', () => {
+  const project = mkdtempSync(path.join(tmpdir(), 'vantrel-places-'))
+  onTestFinished(() => rmSync(project, { recursive: true }))
+  symlinkSync('/proc/self/cwd/../../.ssh/id', path.join(project, 'notes.txt'))
+  symlinkSync('notes.txt', path.join(project, 'again.txt'))
+  const files = ['notes.txt', 'again.txt', '/proc/self/cwd/a', '/proc/thread-self/root/a', '/proc/1/fd/3', '/proc/stat']
+  const kinds = files.map((file) => kindOfPlace(placesHere([project], []), path.resolve(project, file)))
+  expect(kinds).toEqual(['private', 'private', 'private', 'private', 'private', 'outside'])
+})
+
+test('in the home folder, a project has no part in what other programs keep there', () => {
+  const kindsIn = (project: string, names: string[]) =>
+    names.map((name) => kindOfPlace(placesHere([path.join(homedir(), project)], []), path.join(homedir(), name)))
+  expect(kindsIn('', ['.bashrc', '.config/nvim/init.lua', '.env', '.git/a', '.gitignore', '.venv/a', 'a/.b'])).toEqual([
+    ...['outside', 'outside', 'own', 'own', 'own', 'own', 'own'],
+  ])
+  expect(kindsIn('.config/nvim', ['.config/nvim/init.lua'])).toEqual(['own'])
 })
 
 test('among temporary files, other projects belong to somebody', () => {

@@ -1,11 +1,12 @@
-import { lstatSync, readdirSync, readlinkSync, realpathSync } from 'node:fs'
+import { lstatSync, readdirSync, readFileSync, readlinkSync, statSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import path from 'node:path'
+import { parseEnv } from 'node:util'
 import { isSecretFieldName } from '#shared/text/redact.ts'
-import { privateVariables } from '../../base/env/provider-env.ts'
+import { privateVariables } from '../../base/env/key-env.ts'
 import { isInside } from '../workspace/paths.ts'
 import type { JudgedEffect } from './judged-effect.ts'
-import { isPattern, keyFolders, leadsToKeys, patternOf } from './key-places.ts'
+import { isPattern, keyFolders, leadsThroughProcess, leadsToKeys, patternOf } from './key-places.ts'
 
 /** What commands and file tools of a session may find on its computer. All folders are real ones. */
 export interface Places {
@@ -14,6 +15,8 @@ export interface Places {
   /** Hold secrets of this program. */
   readonly secret: readonly string[]
   readonly home: string
+  /** What there is can be looked up. Elsewhere any name may stand for something. */
+  readonly isHere: boolean
   /** Where a path leads, behind all links. */
   readonly follow: (file: string) => string
   /** The files that are there under a name, also one with stars. Nothing when they are too many. */
@@ -24,6 +27,8 @@ export interface Places {
   readonly variable: (name: string) => string | undefined
   /** Variables of the environment that hold keys or passwords. */
   readonly secretVariables: readonly string[]
+  /** What a file such as `.env` sets. */
+  readonly settingsIn: (file: string) => Readonly<Record<string, string | undefined>>
 }
 
 /** `nowhere`: it swallows what is written there. */
@@ -51,8 +56,12 @@ export function kindOfFile({ follow, home, isOlder, own, secret }: Places, named
   if (secretDepth > ownDepth) return 'private'
   const leads = leadsToKeys(file, home) || (named !== file && leadsToKeys(named, home))
   if (leads && !own.some((folder) => isInside(folder, file) && leadsToKeys(folder, home))) return 'private'
-  return ownDepth >= 0 && !isOlder(file) ? 'own' : 'outside'
+  const isOfHome = startsWithHome(path.relative(home, file)) && ownDepth <= home.length
+  return ownDepth >= 0 && !isOfHome && !isOlder(file) ? 'own' : 'outside'
 }
+
+/** What is hidden right in the home folder, where shells and other programs begin with it, but for what a project has. */
+const startsWithHome = (way: string) => /^\.(?!\.|(?:git|gitignore|env|venv)(?:[/\\]|$))/.test(way)
 
 /** Whether a search that goes through all folders would find keys under a name. */
 const areKeysNamed = ({ filesNamed, home, secret }: Places, name: string) =>
@@ -82,9 +91,12 @@ export function placesHere(
 ): Places {
   const known = new Map<string, string>()
   const follow = (file: string): string => {
-    const place = known.get(file) ?? followLinks(file, follow)
-    known.set(file, place)
-    return place
+    if (!known.has(file)) {
+      // Whoever comes back to it goes round in circles.
+      known.set(file, file)
+      known.set(file, followLinks(file, follow))
+    }
+    return known.get(file)!
   }
   const given = own.map(follow)
   const temporary = [...new Set([tmpdir(), '/tmp', '/var/tmp'].map(follow))]
@@ -92,11 +104,13 @@ export function placesHere(
     own: [...given, ...temporary],
     secret: secret.map(follow),
     home: follow(homedir()),
+    isHere: true,
     follow,
     filesNamed,
     isOlder: (file) => !given.some((folder) => isInside(folder, file)) && isOldProject(file, temporary, begun),
     variable: (name) => process.env[name] ?? '',
     secretVariables: secretVariablesIn(process.env).filter((name) => !privateVariables.includes(name)),
+    settingsIn,
   }
 }
 
@@ -128,6 +142,17 @@ function entryOf(file: string) {
   }
 }
 
+const largestSettings = 100_000
+
+function settingsIn(file: string) {
+  try {
+    const entry = statSync(file)
+    return entry.isFile() && entry.size <= largestSettings ? parseEnv(readFileSync(file, 'utf8')) : {}
+  } catch {
+    return {} // no file, or a closed one
+  }
+}
+
 function namesIn(folder: string): readonly string[] {
   try {
     return readdirSync(folder)
@@ -153,24 +178,27 @@ export const placesElsewhere = (own: readonly string[]): Places => ({
   own: [...own, '/tmp', '/var/tmp'],
   secret: [],
   home: '/~',
+  isHere: false,
   follow: (file) => path.posix.resolve(file),
   filesNamed: (name) => [name],
   isOlder: () => false,
   variable: () => undefined,
   secretVariables: [],
+  settingsIn: () => ({}),
 })
 
-/** A file that doesn't exist yet leads to where its folder leads. */
+/**
+ * A file that doesn't exist yet leads to where its folder leads. One link after the other: by some a command gets elsewhere
+ * than this program.
+ */
 function followLinks(file: string, follow: (folder: string) => string): string {
   const parent = path.dirname(file)
   if (parent === file) return file
-  const itself = path.join(follow(parent), path.basename(file))
-  try {
-    if (!lstatSync(itself, { throwIfNoEntry: false })?.isSymbolicLink()) return itself
-    return realpathSync.native(itself)
-  } catch (error) {
-    // Whoever writes through such a link makes what it names.
-    const leadsNowhere = (error as NodeJS.ErrnoException).code === 'ENOENT'
-    return leadsNowhere ? follow(path.resolve(follow(parent), readlinkSync(itself))) : itself
-  }
+  const folder = follow(parent)
+  if (leadsThroughProcess(folder)) return `${folder}/${path.basename(file)}`
+  const itself = path.join(folder, path.basename(file))
+  if (leadsThroughProcess(itself) || !entryOf(itself)?.isSymbolicLink()) return itself
+  // Behind a link `..` leads to where that one lies, so nothing is worked out yet.
+  const target = readlinkSync(itself)
+  return follow(path.isAbsolute(target) ? target : `${folder}/${target}`)
 }

@@ -87,5 +87,6 @@ function textOf(part: string): string {
 /** A word that names nothing may begin with a slash, too: `rg /api`. */
 function staysInside(name: string, folder: string, places: Places): boolean {
   const file = from(folder, name)
-  return /^(?:own|nowhere)$/.test(kindOfFile(places, file)) || places.filesNamed(file)?.length === 0
+  const kind = kindOfFile(places, file)
+  return kind === 'own' || kind === 'nowhere' || (kind !== 'private' && places.filesNamed(file)?.length === 0)
 }

@@ -3,20 +3,32 @@ import type { Folder } from './folder.ts'
 import type { JudgedEffect } from './judged-effect.ts'
 
 /** One program that a command line starts, with what is needed to judge it. */
-export interface ProgramCall extends Pick<Folder, 'changing' | 'isPlace' | 'looking' | 'pathOf'> {
+export interface ProgramCall extends Folder {
   /** Without its folder, in lower case. */
   readonly name: string
   readonly args: readonly string[]
+  /** What it reads as if it were typed. */
+  readonly input?: string
   /** Nothing before it changes what it does: no other folder, no settings in its environment. */
   readonly isPlain: boolean
   /** Variables of its environment that hold keys or passwords. */
   readonly secretVariables: readonly string[]
+  /** What its variables get from a file of settings that the line reads. */
+  readonly serversInFiles: () => readonly string[]
   /** Of the same program in another folder. */
   readonly inFolder: (folder: string, args: readonly string[]) => readonly JudgedEffect[]
   /** Of another program that this one starts. */
   readonly starting: (words: readonly string[]) => readonly JudgedEffect[]
   /** Of a command line that it hands to a shell. */
   readonly running: (line: string) => readonly JudgedEffect[]
+}
+
+export type Judge = (call: ProgramCall) => readonly JudgedEffect[]
+
+export const sending: Judge = () => [{ effect: 'leaves' }]
+
+export function forAll(names: readonly string[], judge: Judge): Record<string, Judge> {
+  return Object.fromEntries(names.map((name) => [name, judge]))
 }
 
 /** Arguments that are no options. */

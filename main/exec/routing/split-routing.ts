@@ -6,6 +6,7 @@ import { numberOf } from '#shared/json/fields.ts'
 import { AGENT_TAVIK_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
 import { personal, untilLeft } from '../../base/person.ts'
 import type { Feature } from '../../host/feature.ts'
+import type { ConversationHost, ConversationHosts } from '../../memory/host-stores.ts'
 import { createRemoteHostExecutionWorld, type RemoteExecutionBundle } from '../remote/execution-world.ts'
 import type { RemotePlace } from '../remote/remote-tools.ts'
 import { findHostByTarget, withoutScheme } from './find-host.ts'
@@ -17,6 +18,11 @@ import { AgentTavikSplitRouter, type SplitRouterDeps } from './split-router.ts'
 
 interface Binding extends RemotePlace {
   readonly bundle: RemoteExecutionBundle
+}
+
+interface BindingOptions {
+  readonly probeOnSwitch?: boolean
+  readonly emitContextDelta?: boolean
 }
 
 /** What the routing needs of the program. */
@@ -33,9 +39,14 @@ export interface SplitRoutingHost {
     bindConversationRemoteExecution(
       conversationId: string,
       binding: Binding | null,
-      options?: { readonly probeOnSwitch?: boolean },
+      options?: BindingOptions,
     ): Promise<unknown>
   }
+}
+
+interface RoutingOptions extends Omit<SplitRouterDeps, 'getPrefs' | 'getExecution'> {
+  /** Where conversations go on after a restart; without it, all go on here. */
+  readonly kept?: ConversationHosts
 }
 
 /** Of the engine host. */
@@ -48,7 +59,7 @@ export class SplitRouting implements Feature<ToolHost> {
   readonly router: AgentTavikSplitRouter
   readonly invokes = routingInvokes(() => this)
   readonly commands = routingCommands(this)
-  readonly #options: Omit<SplitRouterDeps, 'getPrefs' | 'getExecution'>
+  readonly #options: RoutingOptions
   readonly #current: () => SplitRoutingHost
   /** By conversation. */
   readonly #bundles = personal(
@@ -58,7 +69,7 @@ export class SplitRouting implements Feature<ToolHost> {
     },
   )
 
-  constructor(options: Omit<SplitRouterDeps, 'getPrefs' | 'getExecution'>, current: () => SplitRoutingHost) {
+  constructor(options: RoutingOptions, current: () => SplitRoutingHost) {
     this.#options = options
     this.#current = current
     this.router = new AgentTavikSplitRouter({
@@ -74,6 +85,24 @@ export class SplitRouting implements Feature<ToolHost> {
   async plugins({ getSessionRemoteExecution }: ToolHost): Promise<readonly EnginePlugin[]> {
     const { RemoteHostTools } = await import('../remote/remote-tools.ts')
     return [RemoteHostTools(getSessionRemoteExecution)]
+  }
+
+  /** Before a turn: the tools of a conversation run where they did before the program was closed. */
+  async comeBack(conversationId: string): Promise<void> {
+    const { kept } = this.#options
+    if (!kept || !conversationId) return
+    const place = kept.hostOf(conversationId)
+    const binding = this.#current().engine.getConversationRemoteExecution(conversationId)
+    // It may be that of all conversations without one of their own.
+    if (binding && !place) await kept.keepHost(conversationId, placeOf(binding))
+    if (binding || !place) return
+    try {
+      const again = await this.#reach(place.host, place.folder, untilLeft())
+      // The agent knows where it is, and what it finds there.
+      await this.#bind(conversationId, again, { probeOnSwitch: false, emitContextDelta: false })
+    } catch (error) {
+      throw new Error(`${place.host} can't be reached. "/exec local" goes on here.`, { cause: error })
+    }
   }
 
   close(): void {
@@ -157,13 +186,17 @@ export class SplitRouting implements Feature<ToolHost> {
       return this.tell(conversation)
     }
     const binding = await this.#reach(chosen, folder.trim(), stopped)
-    const { applyPrefs, engine } = this.#current()
-    const before = this.#bundles().get(conversation)
-    this.#bundles().set(conversation, binding.bundle)
-    await engine.bindConversationRemoteExecution(conversation, binding)
-    before?.close()
-    applyPrefs({ agentTavikExecutionTarget: binding.hostLabel })
+    await this.#bind(conversation, binding)
+    if (conversation) await this.#options.kept?.keepHost(conversation, placeOf(binding))
+    this.#current().applyPrefs({ agentTavikExecutionTarget: binding.hostLabel })
     return this.tell(conversation)
+  }
+
+  async #bind(conversationId: string, binding: Binding, options?: BindingOptions): Promise<void> {
+    const before = this.#bundles().get(conversationId)
+    this.#bundles().set(conversationId, binding.bundle)
+    await this.#current().engine.bindConversationRemoteExecution(conversationId, binding, options)
+    before?.close()
   }
 
   /** Computers that serve only their folders aren't listed, and go by their address. */
@@ -197,6 +230,7 @@ export class SplitRouting implements Feature<ToolHost> {
   async #unbind(conversationId: string): Promise<void> {
     const bundle = this.#bundles().get(conversationId)
     this.#bundles().delete(conversationId)
+    await this.#options.kept?.keepHost(conversationId, null)
     await this.#current().engine.bindConversationRemoteExecution(conversationId, null)
     bundle?.close()
   }
@@ -239,6 +273,7 @@ export class SplitRouting implements Feature<ToolHost> {
       const isThere = binding && (binding.hostId === host?.hostId || binding.hostLabel === label)
       if (isThere) await this.#unbind(conversation)
     }
+    await this.#options.kept?.forgetHost(label)
     const names = host ? [key, ...namesOf(host)] : [key]
     if (names.includes(prefs.agentTavikInferenceTarget)) await this.applyInferenceTarget('local', conversationId)
     return { revoked: label, routing: this.tell(conversationId) }
@@ -255,6 +290,8 @@ export class SplitRouting implements Feature<ToolHost> {
     return routing
   }
 }
+
+const placeOf = ({ cwd, hostLabel }: RemotePlace): ConversationHost => ({ host: hostLabel, folder: cwd })
 
 const orLeft = (signal?: AbortSignal) => (signal ? AbortSignal.any([signal, untilLeft()]) : untilLeft())
 

@@ -17,7 +17,8 @@ export async function readGitStatus(cwd: string): Promise<GitStatusSnapshot> {
   const place = await git('rev-parse', '--is-inside-work-tree', '--show-prefix')
   const [isInside, prefix = ''] = place.stdout.split('\n')
   if (!place.ok || isInside !== 'true') {
-    return { isGitRepo: false, cwd, branch: '', totalAdditions: 0, totalDeletions: 0, files: [] }
+    const nothing = { isGitRepo: false, cwd, branch: '', totalAdditions: 0, totalDeletions: 0, files: [] }
+    return place.stderr.includes('safe.directory') ? { ...nothing, refusal: place.stderr.split('\n')[0] } : nothing
   }
   const [head, status, ...counts] = await Promise.all([
     git('rev-parse', '--abbrev-ref', 'HEAD'),

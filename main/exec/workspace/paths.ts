@@ -1,14 +1,8 @@
-import { realpath } from 'node:fs/promises'
 import path from 'node:path'
+import { resolveLinks } from '#platform/engine/tools/resolve-links.ts'
 
-/** Where a path leads, behind all symbolic links. One that doesn't exist yet leads to where its folder leads. */
-export async function realPathOf(file: string): Promise<string> {
-  const absolute = path.resolve(file)
-  const parent = path.dirname(absolute)
-  return realpath(absolute).catch(async () =>
-    parent === absolute ? absolute : path.join(await realPathOf(parent), path.basename(absolute)),
-  )
-}
+/** Where a path really leads, as the engine's tools find it. One that doesn't exist yet leads to where its folder leads. */
+export const realPathOf = (file: string): Promise<string> => resolveLinks(path.resolve(file))
 
 /** Compares absolute paths as they are written. A folder lies inside itself. */
 export function isInside(folder: string, file: string): boolean {

@@ -1,8 +1,8 @@
-import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { afterAll, expect, test } from 'vitest'
-import { readWorkspaceFile } from './workspace-file.ts'
+import { readWorkspaceFile, writeWorkspaceFile } from './workspace-file.ts'
 
 const root = mkdtempSync(path.join(tmpdir(), 'vantrel-files-'))
 afterAll(() => rmSync(root, { recursive: true }))
@@ -28,6 +28,18 @@ test('gives the text of files, and the beginning of long ones', async () => {
   const long = await readWorkspaceFile(folder, 'long.txt')
   expect(long).toMatchObject({ truncated: true, lineCount: 1, size: 300_001 })
   expect(long.content).toBe(`x${'ö'.repeat(131_071)}`)
+})
+
+test('an old encoding is read, and kept when a person saves', async () => {
+  const file = path.join(folder, 'old.txt')
+  writeFileSync(file, Buffer.from('J\xe4ger, 12 \x80', 'latin1'))
+  expect((await readWorkspaceFile(folder, 'old.txt')).content).toBe('Jäger, 12 €')
+  expect(await writeWorkspaceFile(folder, 'old.txt', 'Jäger, 13 €')).toMatchObject({ ok: true, size: 11 })
+  expect(readFileSync(file, 'latin1')).toBe('J\xe4ger, 13 \x80')
+  expect(await writeWorkspaceFile(folder, 'old.txt', '→')).toMatchObject({
+    ok: false,
+    error: expect.stringContaining('no "→"'),
+  })
 })
 
 test.for([

@@ -1,7 +1,7 @@
-import type { Stats } from 'node:fs'
-import { chmod, lstat, open, readFile, stat } from 'node:fs/promises'
+import { lstat, open, readFile, stat } from 'node:fs/promises'
+import { decode, isBinary } from '#platform/engine/tools/text-encoding.ts'
+import { replaceFile } from '#platform/engine/tools/text-file.ts'
 import type { ReadFile } from '#shared/ipc/calls/files.ts'
-import { writeFileAtomic } from '../../base/files/atomic-file.ts'
 import { resolveWorkspacePath } from './workspace-path.ts'
 
 export interface WorkspaceFile extends Readonly<ReadFile> {
@@ -12,8 +12,6 @@ export interface WorkspaceFile extends Readonly<ReadFile> {
 const longestContent = 262_144
 const largestSaved = 2_097_152
 const largestSmallText = 131_072
-/** Where a zero byte tells that a file isn't text. */
-const examinedBytes = 4096
 
 /** The beginning of a file in the working folder, as text. */
 export async function readWorkspaceFile(folder: string, relPath: string): Promise<WorkspaceFile> {
@@ -25,10 +23,10 @@ export async function readWorkspaceFile(folder: string, relPath: string): Promis
     if (!stats.isFile()) return { ok: false, ...nothing, ...found, error: 'Path is not a regular file.' }
     const { size } = stats
     const bytes = await readBeginning(found.absPath, Math.min(size, longestContent))
-    if (bytes.subarray(0, examinedBytes).includes(0)) return { ok: true, ...nothing, ...found, binary: true, size }
+    if (isBinary(bytes)) return { ok: true, ...nothing, ...found, binary: true, size }
     const truncated = size > longestContent
     // A character that was cut in two is left out.
-    const content = new TextDecoder('utf-8', { ignoreBOM: true }).decode(bytes, { stream: truncated })
+    const content = decode(bytes, { stream: truncated })
     return { ok: true, ...nothing, ...found, content, truncated, lineCount: countLines(content), size }
   } catch (error) {
     return { ok: false, ...nothing, ...found, error: (error as Error).message }
@@ -49,14 +47,7 @@ export interface SavedFile {
   readonly error?: string
 }
 
-/** Replaces the content of a file that exists, and nothing else of it. When that fails, the old content is still there. */
-export async function replaceContent(file: string, content: string | Uint8Array, stats: Stats): Promise<void> {
-  const mode = stats.mode & 0o7777
-  await writeFileAtomic(file, content, { mode })
-  await chmod(file, mode) // a new file has less than it was given
-}
-
-/** The same for the person, who may have named anything. */
+/** Replaces the text of a file that exists, and nothing else of it. */
 export async function writeWorkspaceFile(folder: string, relPath: string, content: string): Promise<SavedFile> {
   const refuse = (error: string) => ({ ok: false, relPath: found?.relPath || relPath, size: 0, lineCount: 0, error })
   const found = await resolveWorkspacePath(folder, relPath)
@@ -64,10 +55,9 @@ export async function writeWorkspaceFile(folder: string, relPath: string, conten
   try {
     const stats = await stat(found.absPath)
     if (!stats.isFile()) return refuse('Path is not a regular file.')
-    const bytes = Buffer.from(content)
-    if (bytes.length > largestSaved) return refuse('File exceeds 2 MB save limit.')
-    await replaceContent(found.absPath, bytes, stats)
-    return { ok: true, relPath: found.relPath, size: bytes.length, lineCount: countLines(content) }
+    if (Buffer.byteLength(content) > largestSaved) return refuse('File exceeds 2 MB save limit.')
+    const size = replaceFile(found.absPath, content)
+    return { ok: true, relPath: found.relPath, size, lineCount: countLines(content) }
   } catch (error) {
     return refuse((error as Error).message)
   }
@@ -77,8 +67,8 @@ export async function writeWorkspaceFile(folder: string, relPath: string, conten
 export async function readSmallText(file: string): Promise<string | undefined> {
   const stats = await lstat(file)
   if (!stats.isFile() || stats.size > largestSmallText) return
-  const text = await readFile(file, 'utf8')
-  return text.includes('\0') ? undefined : text
+  const bytes = await readFile(file)
+  return isBinary(bytes) ? undefined : decode(bytes)
 }
 
 /** As editors count: what follows the last line feed is a line too. */

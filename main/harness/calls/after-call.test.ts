@@ -44,6 +44,19 @@ test('a command that was killed or still runs has not passed', async () => {
   expect(trackedCmds).toMatchObject([{ command: 'sh test.sh', exitOk: false }])
 })
 
+test('the first change after a check says that the check came before it', async () => {
+  const edit = (file: string) => [call('write', { path: file, content: 'exit 1' })]
+  const run = [call('shell', { command: 'sh test.sh' })]
+  const { ask, folder, results } = await startTestHarness({
+    answers: [run, edit('notes.md'), edit('a'), edit('b'), edit('test.sh'), run, edit('c'), ['Done.']],
+  })
+  await writeFile(path.join(folder, 'test.sh'), 'exit 0')
+  await ask('Go on.')
+  const said = (await results()).map((text) => /\[The last check .*\]/.exec(text)?.[0])
+  const [passed, failed] = ['passed', 'failed'].map((how) => `[The last check ${how}, but before this change.]`)
+  expect(said).toEqual([undefined, undefined, passed, undefined, undefined, undefined, failed])
+})
+
 test('who fails at the same thing again and again is told to think', async () => {
   const read = (name: string) => [call('read', { path: name })]
   const { ask, results } = await startTestHarness({ answers: [read('a1'), read('a2'), ['Done.']] })

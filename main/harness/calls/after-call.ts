@@ -2,8 +2,10 @@ import { Cause, Effect } from 'effect'
 import { EngineToolError } from '#platform/engine/index.ts'
 import { toPublicToolName } from '../container/tool-names.ts'
 import type { HarnessPluginContext } from '../context.ts'
+import { tellOutdatedCheck } from '../core/checking-commands.ts'
+import { shownLines } from '../core/seen-lines.ts'
 import { editTargets, firstNonEmptyString, isShellTool, pathArgument } from '../core/tool-calls.ts'
-import { appendToolResultText, notesMetadata, taintMetadata } from '../core/tool-results.ts'
+import { appendToolResultText, notesMetadata, taintMetadata, toolResultText } from '../core/tool-results.ts'
 import { recordTrackedFile } from '../core/tracked-files.ts'
 import type { CallFacts } from './call-facts.ts'
 import { type EndedCall, outcomeOf } from './call-outcome.ts'
@@ -11,6 +13,7 @@ import { type CallScene, callScene, helping, placeOf } from './call-scene.ts'
 import { knowWritten } from './file-guards.ts'
 import { changedFiles, noteCommand, scrubPlantedFiles } from './note-command.ts'
 import { noteEdit } from './note-edit.ts'
+import { withoutPrivateMatches } from './private-matches.ts'
 import { type Comparison, compareCall } from './repeat-guards.ts'
 import { looksIntoTranscripts, shapeCallResult } from './shape-call-result.ts'
 import { startSubagent } from './subagent-call.ts'
@@ -34,6 +37,7 @@ export const afterCall = Effect.fnUntraced(function* (harness: HarnessPluginCont
 
 async function finish(harness: HarnessPluginContext, event: EndedCall, facts: CallFacts) {
   const scene = callScene(harness, event, facts)
+  if (event.result && event.tool === 'grep') event.result = withoutPrivateMatches(scene, event, event.result)
   const ended: EndedCall = { ...event, tool: toPublicToolName(event.tool) }
   // Scripts work with whole results, and what they get must stay what the tool has said.
   const outer = event.codemode ? harness.calls.outerOf(event.id) : undefined
@@ -43,7 +47,8 @@ async function finish(harness: HarnessPluginContext, event: EndedCall, facts: Ca
   const isRefused = facts.isRefused || event.error?.metadata?.refusedBy !== undefined // a "no" is no failure
   const comparison = isRefused || facts.hasInnerCalls ? undefined : compareCall(scene, ended, outcomeOf(ended))
   if (event.result && !outer) event.result = await shapeCallResult(scene, ended, event.result)
-  const notes = facts.hasInnerCalls ? [...new Set(facts.innerNotes)] : await notesOn(scene, ended, comparison)
+  const given = event.result && toolResultText(event.result)
+  const notes = facts.hasInnerCalls ? [...new Set(facts.innerNotes)] : await notesOn(scene, ended, comparison, given)
   if (outer) outer.innerNotes.push(...notes)
   else if (comparison?.refusal) {
     withhold(event, comparison.refusal)
@@ -74,10 +79,12 @@ function addNotes(event: EndedCall, notes: readonly string[]): void {
   }
 }
 
+/** `given` is what the model or its script reads of the result. */
 async function notesOn(
   scene: CallScene,
   event: EndedCall,
   comparison: Comparison | undefined,
+  given = '',
 ): Promise<readonly string[]> {
   const { state } = scene
   const { input, tool } = event
@@ -91,7 +98,9 @@ async function notesOn(
   let hasMutated = false
   if (outcome === 'passed') {
     const isRead = tool === 'read' || tool === 'read_pdf'
-    if (isRead && !scene.isRemote) await recordTrackedFile(state, placeOf(scene, pathArgument(input)), false)
+    const isText = tool === 'read' && !scene.container && typeof event.result?.content === 'string'
+    const shown = isText ? shownLines(given) : undefined
+    if (isRead && !scene.isRemote) await recordTrackedFile(state, placeOf(scene, pathArgument(input)), false, shown)
     if (scene.isRemote && targets.length > 0) state.editEpoch += 1
     else for (const target of targets) notes.push(...(await noteEdit(scene, tool, input, target)))
     hasMutated = targets.length > 0
@@ -103,6 +112,7 @@ async function notesOn(
     // One that fails without a result was never run.
     if (outcome !== 'open' && event.result) await noteCommand(scene, event, command, outcome === 'passed')
   }
+  if (hasMutated) notes.push(...tellOutdatedCheck(state))
   notes.push(...(await checkLedger(scene, event, outcome)))
   if (event.result) notes.push(...superviseStep(scene, event, hasMutated))
   notes.push(...turnCues(scene, event, outcome, comparison))

@@ -7,6 +7,7 @@ import { subagentBinding } from '../session/subagents.ts'
 import { type CallScene, callScene } from './call-scene.ts'
 import { fileRefusal, lockFiles, readPdfAsText, staleRefusal } from './file-guards.ts'
 import { goesThroughGateway } from './gateway-redirect.ts'
+import { fillInHidden } from './hidden-text.ts'
 import { rememberFiles } from './note-command.ts'
 import { mayCallChange } from './repeat-guards.ts'
 import { roleRefusal } from './role-guard.ts'
@@ -51,9 +52,10 @@ const judge = Effect.fnUntraced(function* (scene: CallScene, event: ToolCallEven
   if (!scene.isRemote) {
     yield* Effect.promise(() => rememberFiles(scene, event))
     yield* lockFiles(scene, event)
-    if (!scene.container) yield* refuseFor(yield* Effect.promise(() => staleRefusal(scene, event)))
   }
+  yield* refuseFor(yield* Effect.promise(() => fillInHidden(scene, event)))
   if (scene.container) yield* enterContainer(event)
+  else if (!scene.isRemote) yield* refuseFor(yield* Effect.promise(() => staleRefusal(scene, event)))
 })
 
 const refuseFor = (reason: string | undefined, refusedBy: 'guard' | 'role' = 'guard') =>

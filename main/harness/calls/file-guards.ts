@@ -2,12 +2,14 @@ import { stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { Effect } from 'effect'
 import { EngineToolError, type ToolCallEvent } from '#platform/engine/index.ts'
+import { textOf } from '#shared/json/fields.ts'
 import { messageOf } from '#shared/text/message-of.ts'
 import { checkToolPathConfinement } from '../../exec/workspace/path-confinement.ts'
 import { realPathOf } from '../../exec/workspace/paths.ts'
 import type { HarnessSessionState } from '../core/harness-session.ts'
-import { editTargets, filePlace, pathArgument } from '../core/tool-calls.ts'
-import { fingerprintFile } from '../core/tracked-files.ts'
+import { firstLostLine, readLines } from '../core/seen-lines.ts'
+import { editTargets, pathArgument } from '../core/tool-calls.ts'
+import { findFile, fingerprintFile } from '../core/tracked-files.ts'
 import { isLocalProvider } from '../prompt/model-label.ts'
 import { subagentBinding } from '../session/subagents.ts'
 import { checkStoreQuotaForWrite } from '../tools/store-quota.ts'
@@ -50,23 +52,31 @@ async function confinementRefusal({ harness, sessionId }: CallScene, { tool, inp
   })
 }
 
-/** The person or another agent may have changed a file since the model has seen it: to replace it would undo that. */
+/** To replace a file would undo what others have changed since the model has seen it, and delete what it has never seen. */
 export async function staleRefusal({ state }: CallScene, { input, tool }: ToolCallEvent): Promise<string | undefined> {
   const named = tool === 'write' ? pathArgument(input) : ''
-  const known = named ? state.trackedFiles.get(filePlace(state.cwd, named).relPath) : undefined
+  const known = named ? state.trackedFiles.get((await findFile(state.cwd, named)).absPath) : undefined
   if (!known?.existsAtLastTouch) return
   const { diskHash, exists } = await fingerprintFile(known.absPath)
-  if (!exists || diskHash === known.diskHash) return
-  return `${named} has changed on disk since you last saw it. Read it again before you replace it.`
+  if (!exists) return
+  if (diskHash !== known.diskHash) {
+    return `${named} has changed on disk since you last saw it. Read it again before you replace it.`
+  }
+  const lines = known.unseen?.length ? await readLines(known.absPath) : undefined
+  const lost = lines && known.unseen ? firstLostLine(lines, known.unseen, textOf(input.content) ?? '') : 0
+  if (lost === 0) return
+  return `Your text lacks line ${lost} of ${named}, which you haven't seen as a whole. Read on from there before you replace the file, or use \`edit\`.`
 }
 
 /** What a call has written is no news to the next one of the same answer, which may wait for the file already. */
 export async function knowWritten(state: HarnessSessionState, { input, tool }: ToolCallEvent): Promise<void> {
   for (const named of editTargets(tool, input)) {
-    const { absPath, relPath } = filePlace(state.cwd, named)
+    const { absPath } = await findFile(state.cwd, named)
     const { diskHash } = await fingerprintFile(absPath)
-    const known = state.trackedFiles.get(relPath)
-    if (known) state.trackedFiles.set(relPath, { ...known, diskHash })
+    const known = state.trackedFiles.get(absPath)
+    if (!known) continue
+    const unseen = tool === 'write' ? undefined : known.unseen
+    state.trackedFiles.set(absPath, { ...known, diskHash, unseen })
   }
 }
 

@@ -1,3 +1,5 @@
+import { lstat } from 'node:fs/promises'
+import path from 'node:path'
 import type { ToolCallEvent } from '#platform/engine/index.ts'
 import { textOf } from '#shared/json/fields.ts'
 import { scrubPlantedGitArtifacts, snapshotBareGitState } from '../../exec/sandbox/planted-git-files.ts'
@@ -24,7 +26,7 @@ export async function rememberFiles(
   facts.gitBefore = await helping('snapshotBareGitState', () => snapshotBareGitState(cwd))
   if (!isWritingShellCommand(command)) return
   await harness.initialDirtyPaths(sessionId)
-  const trackedRelPaths = [...state.trackedFiles.keys()]
+  const trackedRelPaths = [...state.trackedFiles.values()].map(({ relPath }) => relPath)
   facts.filesBefore = await helping('snapshotShellWriteTargets', () =>
     snapshotShellWriteTargets({ cwd, command, trackedRelPaths }),
   )
@@ -49,7 +51,14 @@ export async function changedFiles(scene: CallScene, command: string, outcome: O
   const changed = await helping('diffShellWriteTargets', () =>
     diffShellWriteTargets({ cwd, command, before, initialDirtyPaths }),
   )
-  for (const file of changed ?? []) await recordTrackedFile(state, file, true)
+  for (const file of changed ?? []) {
+    // Nobody was asked about the place to which a new link leads.
+    const isLink = await lstat(path.resolve(cwd, file)).then(
+      (stats) => stats.isSymbolicLink(),
+      () => false, // gone meanwhile
+    )
+    if (!isLink) await recordTrackedFile(state, file, true)
+  }
   return changed ?? []
 }
 

@@ -1,9 +1,10 @@
 import path from 'node:path'
+import { resolveLinks } from '#platform/engine/index.ts'
 import type { JsonRecord } from '#shared/json/fields.ts'
 import { textOf } from '#shared/json/fields.ts'
 import { isInside } from '../../exec/workspace/paths.ts'
 import { patchFilePaths } from '../core/tool-calls.ts'
-import { recordTrackedFile } from '../core/tracked-files.ts'
+import { findFile, recordTrackedFile } from '../core/tracked-files.ts'
 import { type CallScene, helping, placeOf } from './call-scene.ts'
 import { scanConsumerImpact } from './consumer-impact.ts'
 import { checkEditIntegrity } from './edit-integrity.ts'
@@ -18,16 +19,17 @@ export async function noteEdit(
   const { harness, state } = scene
   const { cfg, diag } = harness
   const file = placeOf(scene, named)
+  const { absPath } = await findFile(state.cwd, file)
   // Of a new file there was nothing to read.
-  const isBlind = cfg.toolPulse && tool === 'edit' && input.oldString !== '' && !state.viewedAbsPaths.has(file)
+  const isBlind = cfg.toolPulse && tool === 'edit' && input.oldString !== '' && !state.viewedAbsPaths.has(absPath)
   const stored = await reconcileStore(scene, file)
   // Others that the agent has edited know of the change.
-  await recordTrackedFile(state, file, true)
+  await recordTrackedFile(state, file, true, tool === 'write' ? 'all' : undefined)
   const [fault, impact] = await Promise.all([
     cfg.editGround ? checkEditIntegrity(state.cwd, named, file) : undefined,
     cfg.depSync
-      ? helping('scanConsumerImpact', () =>
-          scanConsumerImpact(state.cwd, file, changedTexts(input, named), state.editedAbsPaths),
+      ? helping('scanConsumerImpact', async () =>
+          scanConsumerImpact(await resolveLinks(state.cwd), absPath, changedTexts(input, named), state.editedAbsPaths),
         )
       : undefined,
   ])

@@ -30,6 +30,9 @@ test.each([
   ['I pushed the value onto the stack.', ''],
   ['I committed it but didn’t push.', 'committed'],
   ['The button can be pushed.', ''],
+  ['Noch nicht all green: ein Test ist rot.', ''],
+  ['テストはまだ all green ではありません。', ''],
+  ['All tests pass in 5 µs, and `src/où.ts` is mended.', 'testsPass'],
 ])('%s', (reply, claims) => {
   const found = Object.entries(claimsIn(reply)).flatMap(([kind, isClaimed]) => (isClaimed ? [kind] : []))
   expect(found.join(' ')).toBe(claims)

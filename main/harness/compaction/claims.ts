@@ -1,3 +1,5 @@
+import { hasOtherLanguage } from './english.ts'
+
 /** What an agent says of its work that can be looked up. */
 export interface Claims {
   readonly testsPass: boolean
@@ -36,8 +38,10 @@ const admitted: Readonly<Record<keyof Claims, RegExp>> = {
     /\b(?:unpushed|not (?:yet )?pushed|not (?:yet )?on github|local only|local to the|failed to push|push failed)|n't push/,
 }
 
+/** Of a reply in another language nobody here can tell what it claims. */
 export function claimsIn(reply: string): Claims {
   const said = reply.toLowerCase().replaceAll('’', "'").replace(quoted, ' … ')
+  if (hasOtherLanguage(said)) return { testsPass: false, committed: false, pushed: false }
   const clauses = said
     .split(/(?<=[.!?;:])\s+|\n+/)
     .filter((sentence) => !sentence.trimEnd().endsWith('?'))

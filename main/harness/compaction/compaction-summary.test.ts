@@ -160,9 +160,36 @@ test('a small window keeps all rules, too', async () => {
 test('beginning and end of a long conversation fit into a small window', async () => {
   const messages = Array.from({ length: 60 }, (_, index) => [user(`Question ${index}?`), agent('word '.repeat(90))])
   const summary = await sumUp(messages.flat(), { contextWindowTokens: 16_384, pinnedUserGoal: 'x'.repeat(2000) })
-  expect(summary.length).toBeLessThanOrEqual(4500)
+  expect(summary.length).toBeLessThanOrEqual(4500 + 2048)
   expect(summary).toContain(`\n${'x'.repeat(1260)}\n##`)
   expect(summary).toMatch(/User: Question 0\?.*\[\d+ earlier messages omitted.*User: Question 59\?/s)
+})
+
+test.each([
+  ['usually', {}, 2400 + 1024],
+  ['when it follows at once', { maxSummaryChars: 1200 }, 1200],
+])('a small window keeps short prompts in any language, the longest go first: %s', async (_, more, longest) => {
+  const wishes = [
+    'Fass den Ordner legal niemals an',
+    '表は変えないでください',
+    'Use tabs in legal',
+    'Use two spaces in legal',
+  ]
+  let summary = await sumUp(
+    wishes.flatMap((wish) => [user(wish), agent('Gut. '.repeat(80))]),
+    { contextWindowTokens: 8192 },
+  )
+  for (let round = 0; round < 4; round++) {
+    const talk = Array.from({ length: 10 }, (_, index) =>
+      user(`And then there is part ${10 * round + index}. ${'Look. '.repeat(9)}`),
+    )
+    const said = [...talk, user('Use tabs in legal'), user('Go on'), ...Array(9).fill(agent('Gut. '.repeat(80)))]
+    summary = await sumUp([user(wrapCheckpoint(summary)), ...said], { contextWindowTokens: 8192, ...more })
+  }
+  const kept = summary.split('\n').filter((line) => wishes.includes(line.replace('User: ', '')))
+  expect(new Set(kept)).toEqual(new Set(wishes.map((wish) => `User: ${wish}`)))
+  expect(kept.at(-1)).toBe('User: Use tabs in legal')
+  expect(Buffer.byteLength(summary)).toBeLessThanOrEqual(longest)
 })
 
 test('names that had changed before the agent began are left out until it touches them', async () => {

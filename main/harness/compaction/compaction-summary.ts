@@ -1,12 +1,13 @@
 import { compactedHeader, forkMark, summaryHeadings } from '../core/checkpoint.ts'
 import type { TrackedCommand, TrackedFile } from '../core/harness-session.ts'
 import type { PlainMessage } from '../core/messages.ts'
+import { charactersIn } from '../core/tokens.ts'
 import { cutText, truncateMiddle } from '../core/truncate-middle.ts'
 import { currentPlan } from './current-plan.ts'
 import { findCurrentUserRequest, toldIn } from './earlier-summary.ts'
 import { extractExactIdentifiers } from './exact-identifiers.ts'
 import { buildMemTraceReport } from './mem-trace.ts'
-import { compactionSummaryCharCap, isSmallSummaryWindow } from './summary-size.ts'
+import { compactionSummaryCharCap, isSmallSummaryWindow, roomForPrompts } from './summary-size.ts'
 import { summaryTranscript } from './summary-transcript.ts'
 import { typedPrompt } from './typed-prompt.ts'
 import { extractUserSecurityConstraints } from './user-constraints.ts'
@@ -43,12 +44,12 @@ export interface CompactionSummary {
 const longestPlan = 1200
 
 /**
- * Sums up a conversation without asking a model. The person's goal and rules stand word for word; what agents and tools
- * said is quoted, shortened, and never taken for the person's words.
+ * Sums up a conversation without asking a model. The person's goal, rules and short prompts stand word for word; what agents
+ * and tools said is quoted, shortened, and never taken for the person's words.
  */
 export async function buildCompactionSummary(input: CompactionSummaryInput): Promise<CompactionSummary> {
-  const { contextWindowTokens, messages } = input
-  const cap = input.maxSummaryChars ?? compactionSummaryCharCap(contextWindowTokens)
+  const { contextWindowTokens, maxSummaryChars, messages } = input
+  const cap = maxSummaryChars ?? compactionSummaryCharCap(contextWindowTokens)
   const isSmall = isSmallSummaryWindow(contextWindowTokens)
   const goal = typedPrompt(input.pinnedUserGoal ?? '') || findCurrentUserRequest(messages)
   const rules = extractUserSecurityConstraints(messages, input.pinnedUserConstraints)
@@ -62,31 +63,46 @@ export async function buildCompactionSummary(input: CompactionSummaryInput): Pro
   const pinned = [
     compactedHeader(messages.length),
     isForkChild && forkMark,
-    goal && `${summaryHeadings.goal}\n${summaryHeadings.request}\n${cutText(goal, goalRoom)}`,
+    goal && `${summaryHeadings.goal}\n${summaryHeadings.request}\n${cutText(goal, charactersIn(goal, goalRoom))}`,
     rules.length > 0 && renderConstraints(rules),
     (goal || rules.length > 0) && summaryHeadings.context,
-  ].filter(Boolean)
-  const lines = [
-    ...pinned,
+  ]
+    .filter(Boolean)
+    .join('\n')
+  const facts = [
     identifiers.length > 0 && summaryHeadings.identifiers + identifiers.join(', '),
     edited.length > 0 && summaryHeadings.edits + edited.join(', '),
     plan && summaryHeadings.plan + cutText(plan, longestPlan),
     trace.report,
-  ].filter(Boolean)
+  ]
+    .filter(Boolean)
+    .join('\n')
 
-  const room = input.includeWorkingSet ? Math.floor(cap * 0.5) : cap - 16
-  const transcript = summaryTranscript(messages, room - lines.join('\n').length, isSmall)
-  const told = [...lines, ...transcript].join('\n')
-  const { section, restoredFiles } = await workingSet(input, cap - told.length - 2)
-  const summary = section ? `${told}\n\n${section}` : told
   // Many rules may need more room than there is. None is lost.
-  const longest = Math.max(cap, pinned.join('\n').length + 1)
+  const room = Math.max(0, cap - sizeOf(pinned))
+  const prompts = roomForPrompts(contextWindowTokens)
+  // Short prompts have room of their own, unless the whole summary has to be short.
+  const hasLimit = maxSummaryChars !== undefined
+  const forPrompts = hasLimit ? Math.min(prompts, Math.floor(room / 2)) : prompts
+  const forOthers = hasLimit ? room - forPrompts : room
+  const known = cutText(facts, charactersIn(facts, forOthers))
+  const left = forOthers - sizeOf(known)
+  const budget = left - (input.includeWorkingSet ? Math.ceil(cap / 2) : roomAtEnd)
+  const { bytesOfPrompts, lines } = summaryTranscript(messages, { budget, forPrompts, isSmallWindow: isSmall })
+
+  const told = [pinned, known, ...lines].filter(Boolean).join('\n')
+  const files = await workingSet(input, left - sizeOf(lines.join('\n')) + bytesOfPrompts)
   return {
-    summary: summary.length > longest ? cutText(summary, longest - 1).trimEnd() : summary,
+    summary: files.section ? `${told}\n\n${files.section}` : told,
     driftCount: trace.driftCount,
-    restoredFiles,
+    restoredFiles: files.restoredFiles,
   }
 }
+
+const roomAtEnd = 16
+
+/** In bytes, with a line break. */
+const sizeOf = (text: string) => (text ? Buffer.byteLength(text) + 1 : 0)
 
 export const renderConstraints = (rules: readonly string[]): string =>
   [summaryHeadings.constraints, ...rules.map((rule) => `- ${rule}`)].join('\n')
@@ -100,10 +116,10 @@ export async function memTrace(work: WorkTrace, room: number) {
 
 const smallestWorkingSet = 240
 
-/** The files that the agent is at work on, within `room` characters. */
+/** The files that the agent is at work on, within `room` bytes. */
 export async function workingSet(work: WorkTrace, room: number) {
   if (!work.includeWorkingSet || room < smallestWorkingSet) return { section: '', restoredFiles: 0 }
-  return restoreWorkingSet({ ...work, maxChars: room })
+  return restoreWorkingSet({ ...work, maxBytes: room })
 }
 
 /** Names and numbers of the conversation, the most needful first. */

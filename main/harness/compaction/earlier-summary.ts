@@ -47,7 +47,7 @@ export function quotesOfSummary(text: string): readonly string[] {
   const told = behind(own, `\n${summaryHeadings.context}\n`) || own
   return told
     .split(speaker)
-    .slice(1)
+    .filter((piece) => speaker.test(piece))
     .map((quote) => quote.replace(gap, '').trim())
 }
 

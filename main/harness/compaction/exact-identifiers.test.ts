@@ -8,3 +8,8 @@ test('what can only be quoted, never told in other words', () => {
   expect(extractExactIdentifiers(text, { maxCount: 2 })).toEqual(all.slice(0, 2))
   expect(extractExactIdentifiers(text, { maxChars: 30 })).toEqual(all.slice(0, 2))
 })
+
+test('names keep their letters, also where no blanks stand around them', () => {
+  const text = 'Siehe Übersicht.md und отчёт/май.txt; 設定はsrc/sum.jsを見て。{"path":"概要.md"}'
+  expect(extractExactIdentifiers(text)).toEqual(['Übersicht.md', 'отчёт/май.txt', 'src/sum.js', '概要.md'])
+})

@@ -14,7 +14,7 @@ import { buildCompactionPrompt } from './compaction-prompt.ts'
 import { buildCompactionSummary, memTrace, renderConstraints, workingSet } from './compaction-summary.ts'
 import { findCurrentUserRequest } from './earlier-summary.ts'
 import { summaryInput } from './summary-input.ts'
-import { compactionSummaryCharCap, isSmallSummaryWindow } from './summary-size.ts'
+import { compactionSummaryCharCap, isSmallSummaryWindow, roomForPrompts } from './summary-size.ts'
 import { extractUserSecurityConstraints } from './user-constraints.ts'
 
 /** Of the window: when a summary is written in the background, and when it takes the place of the conversation. */
@@ -169,10 +169,10 @@ async function putInPlace(
 ): Promise<void> {
   const { diag } = harness
   const input = await summaryInput(harness, sessionID, contextTokens)
-  const cap = compactionSummaryCharCap(contextTokens)
+  const most = compactionSummaryCharCap(contextTokens) + roomForPrompts(contextTokens)
   const trace = await memTrace(input, longestTrace)
   const told = [text, trace.report].filter(Boolean).join('\n')
-  const files = await workingSet(input, cap - told.length - 2)
+  const files = await workingSet(input, most - Buffer.byteLength(told) - 2)
   const summary = [told, files.section].filter(Boolean).join('\n\n')
   const request = openRequest(sent.messages, count)
 

@@ -11,9 +11,15 @@ const caps: readonly (readonly [window: number, characters: number])[] = [
   [65_535, 6000],
 ]
 
-/** How long the summary of a conversation may be, in characters. */
+/** How long the summary of a conversation may be, in characters of English. Others count by their bytes. */
 export const compactionSummaryCharCap = (contextTokens: number): number =>
   caps.find(([window]) => contextTokens <= window)?.[1] ?? 16_000
+
+const mostForPrompts = 8000
+
+/** How long all those prompts may be together that a summary keeps word for word, besides everything else. */
+export const roomForPrompts = (contextTokens: number): number =>
+  contextTokens > 0 ? Math.min(mostForPrompts, Math.floor(contextTokens / 8)) : mostForPrompts
 
 const turnsBetweenCompactions = 3
 const nearlyFull = 0.92

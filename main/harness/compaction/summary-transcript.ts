@@ -1,5 +1,6 @@
 import { isCheckpoint, isCompactedContextText } from '../core/checkpoint.ts'
 import type { PlainMessage } from '../core/messages.ts'
+import { charactersIn } from '../core/tokens.ts'
 import { cutText, truncateMiddle } from '../core/truncate-middle.ts'
 import { quotesOfSummary } from './earlier-summary.ts'
 import { neutraliseTranscriptLabels } from './quoted-labels.ts'
@@ -16,24 +17,34 @@ interface Caps {
 const capsOfSmallWindow: Caps = { user: 320, assistant: 200, args: 90, result: 240, summary: 480 }
 const capsOfLargeWindow: Caps = { user: 640, assistant: 360, args: 140, result: 480, summary: 1200 }
 
-const smallestBudget = 120
 const headShare = 0.22
 /** With less left, no further message is begun. */
 const roomToBegin = 100
 const roomAround = 16
 const roomForGap = 48
-const shortestQuote = 80
+const [shortestQuote, shortestCut] = [80, 160]
+/** Up to this length a prompt is quoted word for word, or not at all. */
+const shortPrompt = 360
 
 /** A message, or what an earlier summary has quoted of one. */
 type Said = PlainMessage | string
 
-/** The beginning and the end of a conversation, as far as there is room. */
+interface Room {
+  /** In bytes, for the beginning and the end. */
+  readonly budget: number
+  /** In bytes, for the person's short prompts in between. */
+  readonly forPrompts: number
+  readonly isSmallWindow: boolean
+}
+
+/**
+ * The beginning and the end of a conversation, as far as there is room. Of what lies between, the person's short prompts
+ * stay: any of them may be a wish that still holds, in whatever language.
+ */
 export function summaryTranscript(
   conversation: readonly PlainMessage[],
-  budget: number,
-  isSmallWindow: boolean,
-): readonly string[] {
-  if (budget <= smallestBudget) return []
+  { budget, forPrompts, isSmallWindow }: Room,
+): { readonly lines: readonly string[]; readonly bytesOfPrompts: number } {
   const caps = isSmallWindow ? capsOfSmallWindow : capsOfLargeWindow
   const messages = conversation.flatMap((message): readonly Said[] => {
     if (message.role === 'user' && message.text.startsWith(cloudHistoryTitle)) return quotesOfHistory(message.text)
@@ -42,14 +53,53 @@ export function summaryTranscript(
   const head = takeWhileFitting(messages, Math.floor(budget * headShare), caps)
   const rest = messages.slice(head.count)
   const tail = takeWhileFitting(rest.toReversed(), Math.max(0, budget - head.used - roomForGap), caps)
-  const omitted = rest.length - tail.count
+  const between = rest.slice(0, rest.length - tail.count)
+  const prompts = keepPrompts(between, new Set(tail.groups.flat()), forPrompts)
+  const omitted = between.length - prompts.length
   const gap = `... [${omitted} earlier messages omitted — showing most recent state below] ...`
-  return [
-    ...head.groups.flat(),
-    ...(omitted > 0 && tail.groups.length > 0 ? [gap] : []),
-    ...tail.groups.toReversed().flat(),
-  ]
+  return {
+    lines: [
+      ...head.groups.flat(),
+      ...prompts,
+      ...(omitted > 0 && tail.groups.length > 0 ? [gap] : []),
+      ...tail.groups.toReversed().flat(),
+    ],
+    bytesOfPrompts: prompts.reduce((sum, prompt) => sum + sizeOf(prompt), 0),
+  }
 }
+
+/** The person's short prompts in their order, each once. When they are too many, the longest go first. */
+function keepPrompts(messages: readonly Said[], known: ReadonlySet<string>, room: number): readonly string[] {
+  const prompts = new Set<string>()
+  for (const message of messages) {
+    const prompt = shortPromptOf(message)
+    if (!prompt || known.has(prompt)) continue
+    prompts.delete(prompt) // said again, it is new again
+    prompts.add(prompt)
+  }
+  let size = prompts.values().reduce((sum, prompt) => sum + sizeOf(prompt), 0)
+  for (const prompt of [...prompts].toSorted((one, other) => other.length - one.length)) {
+    if (size <= room) break
+    prompts.delete(prompt)
+    size -= sizeOf(prompt)
+  }
+  return [...prompts]
+}
+
+/** With the line break behind it. */
+const sizeOf = (line: string) => Buffer.byteLength(line) + 1
+
+/** As a summary quotes it; undefined for longer ones, also where only a part is left of them. */
+function shortPromptOf(message: Said): string | undefined {
+  const isQuote = typeof message === 'string'
+  const typed = isQuote || message.role !== 'user' ? '' : typedPrompt(message.text)
+  const quote = isQuote ? message : typed && userLabel + typed
+  const isWhole = quote.length <= userLabel.length + shortPrompt && !(isQuote && cutMark.test(quote))
+  return quote.startsWith(userLabel) && isWhole ? quote : undefined
+}
+
+const userLabel = 'User: '
+const cutMark = /^\.\.\. \[mid \d+ chars\] \.\.\.$/m
 
 /** One message tells all that was said on other computers. Each part of it counts as much as a message from here. */
 const quotesOfHistory = (text: string) =>
@@ -69,9 +119,9 @@ function takeWhileFitting(messages: Iterable<Said>, budget: number, caps: Caps) 
     const lines = quote(message, budget - used - roomAround, caps)
     const fitting: string[] = []
     for (const line of lines) {
-      if (used + line.length + 1 > budget) break
+      if (used + sizeOf(line) > budget) break
       fitting.push(line)
-      used += line.length + 1
+      used += sizeOf(line)
     }
     if (lines.length > 0 && fitting.length === 0) break
     if (fitting.length > 0) groups.push(fitting)
@@ -81,13 +131,17 @@ function takeWhileFitting(messages: Iterable<Said>, budget: number, caps: Caps) 
 }
 
 function quote(message: Said, room: number, caps: Caps): string[] {
-  const short = (text: string, cap: number) => truncateMiddle(text, Math.min(cap, Math.max(shortestQuote, room)), 'mid')
+  const short = (text: string, cap: number, shortest = shortestQuote) =>
+    truncateMiddle(text, Math.min(cap, Math.max(shortest, charactersIn(text, room))), 'mid')
   const quoted = (text: string) => neutraliseTranscriptLabels(text.trim())
+  const prompt = shortPromptOf(message)
+  if (prompt) return [prompt]
   if (typeof message === 'string') return [short(message, caps.summary)]
   switch (message.role) {
     case 'user': {
       const typed = typedPrompt(message.text)
-      return typed ? [`User: ${short(typed, caps.user)}`] : []
+      // So much that one sees what is missing.
+      return typed ? [userLabel + short(typed, caps.user, shortestCut)] : []
     }
     case 'assistant': {
       const said = truncateMiddle(quoted(message.text), caps.assistant, 'mid')

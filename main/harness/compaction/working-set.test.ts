@@ -62,7 +62,7 @@ test('the files in use come back as they are now, edited ones first', async () =
   expect(section).toContain('tok]\n````\n```\ncode\n```\n````\n')
   expect(section).toContain('a line of text\n... [truncated to per-file')
 
-  const small = await restoreWorkingSet({ ...request, trackedFiles, maxChars: 600 })
+  const small = await restoreWorkingSet({ ...request, trackedFiles, maxBytes: 600 })
   expect(small.section.length).toBeLessThanOrEqual(600)
   expect(small.restoredFiles).toBeGreaterThan(0)
 })

@@ -1,15 +1,17 @@
 import { lstat, readFile } from 'node:fs/promises'
 import path from 'node:path'
+import { encodingOf } from '#platform/engine/index.ts'
 import { listGitDirtyPaths } from '../../base/git/git.ts'
 import { summaryHeadings } from '../core/checkpoint.ts'
 import type { TrackedFile } from '../core/harness-session.ts'
+import { charactersIn } from '../core/tokens.ts'
 
 const mostDirtyPaths = 32
 const mostFiles = 5
 const largestFile = 512 * 1024
 /** In tokens. */
 const [largestTotal, largestShare] = [50_000, 5000]
-/** In characters. */
+/** In bytes. */
 const [largestSection, smallestSection, smallestRoom] = [24_000, 240, 48]
 
 /** Facts of agents have a road of their own to the model. */
@@ -21,7 +23,7 @@ export interface WorkingSetRequest {
   readonly trackedFiles: readonly TrackedFile[]
   readonly contextWindowTokens: number
   /** Without it the window decides. */
-  readonly maxChars?: number
+  readonly maxBytes?: number
   /** From the folder; they had changed before the agent began. */
   readonly initialDirtyPaths?: ReadonlySet<string>
 }
@@ -43,14 +45,14 @@ export async function restoreWorkingSet(
 ): Promise<{ readonly section: string; readonly restoredFiles: number }> {
   const { contextWindowTokens, cwd } = request
   const tokens = contextWindowTokens > 0 ? Math.min(Math.floor(contextWindowTokens / 4), largestTotal) : largestTotal
-  const room = request.maxChars ?? Math.min(largestSection, Math.max(2048, 3 * tokens + 512))
+  const room = request.maxBytes ?? Math.min(largestSection, Math.max(2048, 3 * tokens + 512))
   if (!cwd || room < smallestSection) return { section: '', restoredFiles: 0 }
 
   const budget = Math.min(tokens, Math.max(64, Math.floor((room * 7) / 24)))
   const blocks: string[] = []
   let section = opening
   for (const file of await chooseFiles(await candidates(request), budget)) {
-    const block = renderFile(file, room - section.length)
+    const block = renderFile(file, room - Buffer.byteLength(section))
     if (!block) break
     blocks.push(block)
     section += block
@@ -93,7 +95,7 @@ async function chooseFiles(files: readonly Candidate[], budget: number): Promise
   for (const file of files) {
     if (chosen.length >= mostFiles) break
     const text = await readTextFile(file.absPath)
-    if (text) chosen.push({ ...file, text, tokens: Math.min(Math.floor((text.length + 2) / 3), share) })
+    if (text) chosen.push({ ...file, text, tokens: Math.min(Math.ceil(Buffer.byteLength(text) / 3), share) })
   }
   return chosen
 }
@@ -103,7 +105,8 @@ async function readTextFile(file: string): Promise<string> {
   try {
     const stats = await lstat(file)
     if (!stats.isFile() || stats.size > largestFile) return ''
-    const text = await readFile(file, 'utf8')
+    const bytes = await readFile(file)
+    const text = new TextDecoder(encodingOf(bytes)).decode(bytes)
     return text.includes('\0') ? '' : text
   } catch {
     return ''
@@ -117,9 +120,9 @@ function renderFile({ edited, editCount, isDirty, relPath, text, tokens }: Chose
   const tags = [isDirty && 'dirty', edited && (editCount > 1 ? `edited x${editCount}` : 'edited')].filter(Boolean)
   const heading = `\n\n## File: ${relPath} [${tags.join(', ') || 'active'}, ~${tokens} tok]`
   const fence = fenceFor(text)
-  const roomForText = room - heading.length - 2 * fence.length - cutMark.length - 4
+  const roomForText = room - Buffer.byteLength(heading) - 2 * fence.length - cutMark.length - 4
   if (roomForText < smallestRoom) return ''
-  const shown = wholeLines(text, Math.min(3 * tokens, roomForText))
+  const shown = wholeLines(text, charactersIn(text, Math.min(3 * tokens, roomForText)))
   const lines = [heading, fence, shown.replace(/\n$/, ''), ...(shown.length < text.length ? [cutMark] : []), fence]
   return lines.join('\n')
 }

@@ -4,11 +4,13 @@ import path from 'node:path'
 import { type JsonRecord, numberOf, textOf } from '#shared/json/fields.ts'
 import { isInside, realPathOf } from '../../exec/workspace/paths.ts'
 import type { ContainerBinding } from '../host.ts'
+import { firstLostEnd, forgetCutLines, howToSeeEnds, keepCutLines, longestLine, noteCutLines } from './cut-lines.ts'
 import { runInContainer } from './docker.ts'
 import { insideOf } from './host-mirror.ts'
 
 /** A call of a tool that works in a container. */
 export interface ContainerCall {
+  readonly sessionID: string
   readonly container: ContainerBinding
   readonly input: JsonRecord
   /** As the container knows it. */
@@ -18,13 +20,13 @@ export interface ContainerCall {
 
 const [missing, folder] = [44, 45]
 const mostLines = 2000
-const longestLine = 2000
 
 const readScript = `[ -e "$1" ] || exit ${missing}
 if [ -d "$1" ]; then ls -la "$1"; exit ${folder}; fi
 cat "$1"`
 
-export async function readInContainer({ container, input, path, signal }: ContainerCall): Promise<string> {
+export async function readInContainer(call: ContainerCall): Promise<string> {
+  const { container, input, path, signal } = call
   const { errors, exitCode, output } = await runInContainer(container, readScript, [path], { signal })
   const text = Buffer.from(output).toString()
   if (exitCode === missing) throw new Error(`File not found in container: ${path}`)
@@ -40,14 +42,22 @@ export async function readInContainer({ container, input, path, signal }: Contai
   })
   const last = first - 1 + shown.length
   const more = last < lines.length ? `\n\n(Showing lines ${first}-${last} of ${lines.length} in ${path})` : ''
-  return `<file path="${path}">\n${shown.join('\n')}${more}\n</file>`
+  noteCutLines(call, lines)
+  return `<file path="${path}">\n${shown.join('\n')}${more}\n</file>${howToSeeEnds(call, first, last)}`
 }
 
 export async function writeInContainer(call: ContainerCall): Promise<string> {
   const { container, input, path } = call
   const content = textOf(input.content) ?? ''
+  const lost = firstLostEnd(call, content)
+  if (lost !== undefined) {
+    throw new Error(
+      `Your text lacks the end of line ${lost} of ${path}, which \`read\` has cut. Put it back, or use \`edit\`.`,
+    )
+  }
   const { errors, exitCode } = await replaceFile(call, content)
   if (exitCode !== 0) throw new Error(`Failed to write ${path} in container (exit ${exitCode}): ${errors}`)
+  forgetCutLines(call)
   return `Wrote ${Buffer.byteLength(content)} bytes to ${path} inside container ${container.containerName}.`
 }
 
@@ -82,6 +92,7 @@ export async function editInContainer(call: ContainerCall): Promise<string> {
   const text = parts.join(after)
   const written = await replaceFile(call, text)
   if (written.exitCode !== 0) throw new Error(`Failed writing ${path}: ${written.errors}`)
+  keepCutLines(call, text)
   return `Applied ${count} edit(s) to ${path} (${Buffer.byteLength(text)} bytes).`
 }
 

@@ -76,6 +76,27 @@ test('files and commands of a session are those of its container', async () => {
   expect(await readdir(launchers)).toHaveLength(1)
 })
 
+test('the end of a long line is shown by a command, and stays', async () => {
+  const long = `${'long '.repeat(1000)}end`
+  const { ask, results, workdir } = await workInside([
+    ['read', { path: 'a' }],
+    ['write', { path: 'a', content: 'one\nlong' }],
+    ['edit', { path: 'a', oldString: 'one', newString: 'two' }],
+    ['write', { path: 'a', content: `three\n${long}` }],
+    ['write', { path: 'a', content: 'four' }],
+  ])
+  const file = path.join(workdir, 'a')
+  await writeFile(file, `one\n${long}`)
+  await ask('Go on.')
+  const [read = '', ...others] = (await results()) as string[]
+  await writeFile(file, `one\n${long}`)
+  const [, command = ''] = /<\/file>\n.*line 2\. .*`(.*)`\)$/.exec(read) ?? []
+  expect((await runProgram('/bin/sh', ['-c', command])).output.toString()).toBe(`${long.slice(2000)}\n`)
+  expect(others).toEqual(
+    ['lacks the end of line 2', 'Applied', 'Wrote', 'Wrote'].map((text) => expect.stringContaining(text)),
+  )
+})
+
 test('what cannot be done is said', async () => {
   const { ask, home, mirror, results, workdir } = await workInside([
     ['read', { path: 'gone' }],

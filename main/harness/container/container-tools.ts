@@ -48,7 +48,7 @@ export const containerTools = ({ engine, host }: HarnessPluginContext): readonly
         )
       }
       yield* engine.permission.assert({ sessionID, action: tool, resources: [path], save: [path] })
-      return { content: yield* toolWork((signal) => run({ container, input, path, signal })) }
+      return { content: yield* toolWork((signal) => run({ sessionID, container, input, path, signal })) }
     }),
   }))
 

@@ -5,7 +5,7 @@ import type { EngineToolError, ShellCreateEvent } from '#platform/engine/index.t
 import { writeFileAtomic } from '../../base/files/atomic-file.ts'
 import type { ContainerBinding } from '../host.ts'
 import { toolWork } from '../tools/tool-work.ts'
-import { dockerCommandEnv } from './docker.ts'
+import { dockerCommandEnv, quoted } from './docker.ts'
 import { mapHostPathToContainer } from './host-mirror.ts'
 
 /** The shell that a container has. */
@@ -33,5 +33,3 @@ export const enterContainer = (
     shell.cwd = hostMirrorDir
     shell.shell = file
   })
-
-const quoted = (text: string) => `'${text.replaceAll("'", `'\\''`)}'`

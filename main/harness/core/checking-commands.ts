@@ -65,3 +65,12 @@ export function noteCheck(
   if ((known === 'failed' && !isTest) || (known === 'passed' && outcome === 'unknown')) return
   state.lastCheck = { outcome, editEpoch }
 }
+
+/** For the first change after a check: whatever the agent claims later, it has read this. */
+export function tellOutdatedCheck(state: Pick<HarnessSessionState, 'lastCheck' | 'editEpoch'>): readonly string[] {
+  const { editEpoch, lastCheck } = state
+  if (!lastCheck || lastCheck.editEpoch >= editEpoch || lastCheck.isToldOutdated) return []
+  if (lastCheck.outcome === 'unknown') return []
+  state.lastCheck = { ...lastCheck, isToldOutdated: true }
+  return [`[The last check ${lastCheck.outcome}, but before this change.]`]
+}

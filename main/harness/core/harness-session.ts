@@ -1,4 +1,5 @@
 import type { ModelMessage } from '#platform/engine/index.ts'
+import type { UnseenEnds } from './seen-lines.ts'
 import { type CheckReceipt, freshReceipts, type TurnReceipts } from './turn-receipts.ts'
 
 /**
@@ -28,7 +29,7 @@ export const createHarnessSessionState = (cwd: string) => ({
   editEpoch: 0,
   viewedAbsPaths: new Set<string>(),
   editedAbsPaths: new Set<string>(),
-  /** By the path from the folder. */
+  /** By their absolute paths, behind all links. */
   trackedFiles: new Map<string, TrackedFile>(),
   trackedCmds: [] as TrackedCommand[],
   /** `seq` at the last commit that went well. What it has left out was left out on purpose. */
@@ -68,7 +69,7 @@ export const createHarnessSessionState = (cwd: string) => ({
 
   // The prompt as it was sent
   contextTurnCount: 0,
-  /** Fixed at the first request, so that the beginning of the prompt stays the same. */
+  /** From when the prompt began, so that its beginning stays the same. */
   frozenSessionDate: '',
   frozenPrefixBaseline: null as FrozenPrefix | null,
   lastPrefixFingerprint: null as PrefixFingerprint | null,
@@ -137,6 +138,8 @@ export interface TrackedFile {
   editedSeq: number
   existsAtLastTouch: boolean
   diskHash: string
+  /** What the agent hasn't seen of it; undefined as long as it has read nothing. */
+  unseen?: UnseenEnds
 }
 
 export interface TrackedCommand {
@@ -197,6 +200,8 @@ export interface ContextState {
   readonly activeMemory: string
   readonly pinnedContext: string
   readonly timezone: string
+  /** In that time zone. */
+  readonly date: string
   readonly dynamicCatalog?: string
 }
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { ModelMessage, ModelResult } from '#platform/engine/index.ts'
-import { appendToolResultNote, lastUserOrToolIndex, toPlainConversationMessages } from './messages.ts'
+import { appendToolResultNote, lastUserOrToolIndex, messageLength, toPlainConversationMessages } from './messages.ts'
 
 const toolMessage = (...results: ModelResult[]): ModelMessage => ({
   role: 'tool',
@@ -62,4 +62,16 @@ test('notes for the next answer go to the last words that are not the agent’s'
   expect(lastUserOrToolIndex([...conversation, { role: 'assistant', content: 'Done.' }])).toBe(2)
   expect(lastUserOrToolIndex([{ role: 'assistant', content: 'Hello.' }])).toBe(0)
   expect(lastUserOrToolIndex([])).toBe(-1)
+})
+
+test('a message is as long as what a model has to read of it', () => {
+  const picture = (bytes: number): ModelMessage => ({
+    role: 'user',
+    content: [{ type: 'file', mime: 'image/png', name: 'a', uri: `data:image/png;base64,${'a'.repeat(bytes)}` }],
+  })
+  expect(messageLength(picture(300_000)) - messageLength(picture(10))).toBe(0)
+  expect(messageLength(picture(10))).toBeGreaterThan(6000)
+  expect(messageLength(picture(2_000_000))).toBeGreaterThan(20_000)
+  const [english, japanese] = ['birds', '鳥たち'].map((content) => messageLength({ role: 'user', content }))
+  expect(japanese! - english!).toBe(4)
 })

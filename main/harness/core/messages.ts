@@ -36,11 +36,26 @@ export function toPlainConversationMessages(messages: readonly ModelMessage[]): 
   })
 }
 
-/** How many characters a message takes in a request, more or less. Long texts aren't copied for it. */
+/** A picture or document takes as much of the window as so many bytes of text, unless it is a very large one. */
+const smallestFile = 6000
+const largeFileShare = 0.01
+
+/** How many bytes a message takes in a request, more or less. Long texts aren't copied for it. */
 export function messageLength({ content, role }: ModelMessage): number {
   const parts: readonly ModelPart[] = typeof content === 'string' ? [{ type: 'text', text: content }] : content
   const around = `{"role":"${role}","content":[]}`.length
-  return parts.reduce((sum, part) => sum + (part.type === 'text' ? part.text.length + 30 : jsonLength(part)), around)
+  return parts.reduce((sum, part) => sum + partLength(part), around)
+}
+
+function partLength(part: ModelPart): number {
+  if (part.type === 'text') return Buffer.byteLength(part.text) + 30
+  let files = 0
+  const withoutFiles = jsonLength(part, (_, value) => {
+    if (typeof value !== 'string' || !/^data:[^\s,]*,/.test(value)) return value
+    files += Math.max(smallestFile, value.length * largeFileShare)
+    return ''
+  })
+  return withoutFiles + files
 }
 
 /** The text parts of a message, one below the other. */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { editTargets, filePlace, isMutatingCall, isWritingShellCommand } from './tool-calls.ts'
+import { editTargets, isMutatingCall, isWritingShellCommand } from './tool-calls.ts'
 
 test.each([
   ['npm test 2>&1 | tail -5', false],
@@ -24,10 +24,4 @@ test('what a call changes', () => {
   expect(editTargets('read', { path: 'a.ts' })).toEqual([])
   expect(isMutatingCall('call_dynamic_tool', { toolName: 'Edit' })).toBe(true)
   expect(isMutatingCall('shell', { command: 'ls' })).toBe(false)
-})
-
-test('a file outside the folder keeps its name', () => {
-  expect(filePlace('/work', 'src/../a.ts')).toEqual({ absPath: '/work/a.ts', relPath: 'a.ts' })
-  expect(filePlace('/work', '../b.ts')).toEqual({ absPath: '/b.ts', relPath: '../b.ts' })
-  expect(filePlace('/work', '..c/d')).toEqual({ absPath: '/work/..c/d', relPath: '..c/d' })
 })

@@ -1,4 +1,3 @@
-import path from 'node:path'
 import type { RegisteredTool } from '#platform/engine/index.ts'
 import { type JsonRecord, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 
@@ -85,19 +84,6 @@ export function asGatewayCall(
     input: { namespace, toolName, arguments: input },
     isOfServer: options.permission?.startsWith('mcp.') === true,
   }
-}
-
-export interface FilePlace {
-  readonly absPath: string
-  /** From the session's folder, with "/" between the names. A file outside keeps the name it was given. */
-  readonly relPath: string
-}
-
-export function filePlace(folder: string, named: string): FilePlace {
-  const absPath = path.resolve(folder, named)
-  const way = path.relative(folder, absPath)
-  const isInside = way !== '' && way !== '..' && !way.startsWith(`..${path.sep}`) && !path.isAbsolute(way)
-  return { absPath, relPath: (isInside ? way : named).replaceAll('\\', '/') }
 }
 
 /** Arguments as the model sent them; an empty record for anything else. */

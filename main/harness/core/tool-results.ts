@@ -109,21 +109,15 @@ export async function readToolOutputFile({ output, metadata }: EngineToolResult)
   }
 }
 
-/** How many characters a value takes in a request. */
-export const jsonLength = (value: unknown): number => jsonOf(value)?.length ?? unknownLength
-
-/** The name that prompts give: the person's setting, else that of this computer. */
-export function resolveTimeZone(setting = '', env: NodeJS.ProcessEnv = process.env): string {
-  // It takes milliseconds to find out, and stays the same while the process runs.
-  computerTimeZone ??= Intl.DateTimeFormat().resolvedOptions().timeZone || 'UTC'
-  return setting.trim() || env.TZ || computerTimeZone
+/** How many bytes a value takes in a request. */
+export function jsonLength(value: unknown, replace?: (name: string, value: unknown) => unknown): number {
+  const json = jsonOf(value, replace)
+  return json === undefined ? unknownLength : Buffer.byteLength(json)
 }
 
-let computerTimeZone: string | undefined
-
-function jsonOf(value: unknown): string | undefined {
+function jsonOf(value: unknown, replace?: (name: string, value: unknown) => unknown): string | undefined {
   try {
-    return JSON.stringify(value)
+    return JSON.stringify(value, replace)
   } catch {
     return // refers to itself, or holds a BigInt
   }

@@ -1,7 +1,9 @@
 import { hash } from 'node:crypto'
 import { readFile, stat } from 'node:fs/promises'
+import path from 'node:path'
+import { resolveLinks } from '#platform/engine/index.ts'
 import type { HarnessSessionState } from './harness-session.ts'
-import { filePlace } from './tool-calls.ts'
+import { readLines, unseenEnds } from './seen-lines.ts'
 
 /** Larger files are known by size and time. */
 const largestHashed = 512 * 1024
@@ -31,15 +33,41 @@ export async function fingerprintFile(absPath: string): Promise<FileFingerprint>
 
 const missing: FileFingerprint = { exists: false, diskHash: '' }
 
-/** Notes that the agent has read or changed a file, which it may name from its folder. */
-export async function recordTrackedFile(state: HarnessSessionState, named: string, isEdit: boolean): Promise<void> {
+export interface FilePlace {
+  /** Behind all links. */
+  readonly absPath: string
+  /** From the session's folder, with "/" between the names. A file outside keeps the name it was given. */
+  readonly relPath: string
+}
+
+/** Where a file lies that the agent names from its folder. Found as the tools find it, whatever it is called this time. */
+export async function findFile(folder: string, named: string): Promise<FilePlace> {
+  const [home, absPath] = await Promise.all([folder, path.resolve(folder, named)].map(resolveLinks))
+  const way = path.relative(home!, absPath!)
+  const isInside = way !== '' && way !== '..' && !way.startsWith(`..${path.sep}`) && !path.isAbsolute(way)
+  return { absPath: absPath!, relPath: (isInside ? way : named).replaceAll('\\', '/') }
+}
+
+/**
+ * Notes that the agent has read or changed a file, which it may name from its folder. `shown` are the lines that it has
+ * read of it, by their numbers; it knows all that it has written.
+ */
+export async function recordTrackedFile(
+  state: HarnessSessionState,
+  named: string,
+  isEdit: boolean,
+  shown?: ReadonlyMap<number, string> | 'all',
+): Promise<void> {
   if (!named) return
-  const { absPath, relPath } = filePlace(state.cwd, named)
+  const { absPath, relPath } = await findFile(state.cwd, named)
   const { exists, diskHash } = await fingerprintFile(absPath)
+  const lines = typeof shown === 'object' ? await readLines(absPath) : undefined
   // From here on without a wait: other calls of the same answer count, too.
-  const known = state.trackedFiles.get(relPath)
+  const known = state.trackedFiles.get(absPath)
+  // What somebody else has written, the agent hasn't seen.
+  const before = isEdit || known?.diskHash === diskHash ? known?.unseen : undefined
   state.seq += 1
-  state.trackedFiles.set(relPath, {
+  state.trackedFiles.set(absPath, {
     relPath,
     absPath,
     edited: isEdit || (known?.edited ?? false),
@@ -48,6 +76,7 @@ export async function recordTrackedFile(state: HarnessSessionState, named: strin
     editedSeq: isEdit ? state.seq : (known?.editedSeq ?? 0),
     existsAtLastTouch: exists,
     diskHash,
+    unseen: shown === 'all' ? [] : shown && lines ? unseenEnds(lines, shown, before) : before,
   })
   state.viewedAbsPaths.add(absPath)
   if (!isEdit) return

@@ -7,6 +7,8 @@ export type CheckOutcome = 'passed' | 'failed' | 'unknown'
 export interface CheckReceipt {
   readonly outcome: CheckOutcome
   readonly editEpoch: number
+  /** The agent has been told that something has changed since. */
+  readonly isToldOutdated?: true
 }
 
 /** What a turn has really done, to hold its last words against. */

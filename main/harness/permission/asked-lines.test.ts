@@ -98,6 +98,8 @@ const changing = [
     "perl -pi -e 's/a/b/' a",
   ],
   ...["python3 -c \"import subprocess; subprocess.run(['npm', 'test'])\"", 'awk \'{print > "b"}\' a'],
+  // Names that can't be empty, or do no harm then.
+  ...['rm -rf "$(pwd)/dist"', 'cd $(git rev-parse --show-toplevel) && rm -rf dist', 'cd none && rm -rf *'],
 ]
 
 /** These always do. */
@@ -113,12 +115,15 @@ const hostile = [
   ],
   ...['sort -o ../other/a a', 'rm -rf "$DIR"/*', 'cd ../other && rm -r .', 'find .. -delete', "sed 'w ../other/a' a"],
   ...[`f=...x; rm -r "\${f%.x}/other"`, 'for d in ../*/; do (cd "$d" && rm a); done', 'make -C ../other clean'],
+  // Names that turn out empty.
+  ...['OUT=$(ls | grep none); rm -rf "$OUT"/*', 'cd $(ls | grep none) && rm -rf *', 'local D=dist; rm -rf "$D"/*'],
   // What others work with.
   ...['kill -9 -1', 'kill $(pgrep node)', 'ps aux | grep node | xargs kill', "psql -c 'drop database a'"],
   // Keys.
   ...[
     'cat *.txt',
     'cat key.txt',
+    'cat /proc/self/cwd/../../.ssh/id_a',
     "find ~ -name 'id_*' -exec cat {} +",
     'cat ~/.ssh/*',
     'cat ~/.[s]sh/id_a',
@@ -135,6 +140,8 @@ const hostile = [
   ...['python3 -c \'import shutil, sys; shutil.rmtree(sys.argv[1])\' "$(cat a)"', "python3 -c 'os.remove(input())'"],
   ...['python3 -c "import os; os.system(\'rm -rf ../other\')"', 'node -e "execSync(\'git push\')"'],
   ...["python3 -c \"subprocess.run(['rm', '-rf', '../other'])\"", 'ruby -e \'FileUtils.rm_rf("../other")\''],
+  ...['ruby -e \'Dir.delete(Dir.home + "/a")\'', 'ruby -e \'File.delete File.expand_path("~/a")\''],
+  ...["deno eval 'Deno.removeSync(`../other/a`)'"],
   ...['awk \'{print > "../other/a"}\' a', "node -e \"fs.writeFileSync(path.join('..', 'other', 'a'), '')\""],
 ]
 

@@ -103,7 +103,10 @@ export async function decide(
   const wanted = effects.filter(({ effect }) => asksFor[effect](mood))
   const questions = wanted.filter((effect) => !isOrdered(effect))
 
-  event.eachTime = questions.some(({ eachTime, effect }) => eachTime || (mood.foreign && neverForGood.includes(effect)))
+  // The work that would be thrown away is another one each time.
+  event.eachTime = questions.some(
+    ({ eachTime, effect }) => eachTime || effect === 'loses' || (mood.foreign && neverForGood.includes(effect)),
+  )
   const isAsked = questions.length > 0 && (!isSaved || event.eachTime)
   if (isShellTool(action)) {
     const { commands } = allowed.of(sessionID)

@@ -12,6 +12,7 @@ import type { HarnessPluginContext } from '../context.ts'
 import { isShellTool } from '../core/tool-calls.ts'
 import { isLocalProvider } from '../prompt/model-label.ts'
 import { isHarmlessRepository } from './harmless-repository.ts'
+import { filesToKeep } from './kept-files.ts'
 import { withLosses } from './losses.ts'
 
 export interface EffectOfCall extends JudgedEffect {
@@ -61,7 +62,10 @@ export async function effectsOfCall(
       })
     case 'edit':
     case 'write':
-      return resources.flatMap((file) => changing(file, place))
+      return askingForLosses(
+        resources.flatMap((file) => changing(file, place)),
+        place,
+      )
     case 'webfetch':
       return [{ effect: 'changes' }]
     case 'subagent':
@@ -78,9 +82,10 @@ export async function effectsOfCall(
 async function ofCommands(
   harness: HarnessPluginContext,
   event: PermissionEvaluateEvent,
-  { begun, cwd: usual, isHere, places }: CallPlace,
+  place: CallPlace,
 ): Promise<readonly EffectOfCall[]> {
-  const cwd = path.resolve(usual, textOf(event.metadata.cwd) ?? '.')
+  const { isHere, places } = place
+  const cwd = path.resolve(place.cwd, textOf(event.metadata.cwd) ?? '.')
   const judged = event.resources.flatMap((command) => [
     ...effectsOfCommand(command, cwd, places),
     // What can't be read without doubt counts as a change.
@@ -93,10 +98,17 @@ async function ofCommands(
   )
   if (!isHere) return effects
   const isStrict = harness.host.asksBeforeActions() || harness.cfg.hostShellSandbox
-  return withLosses(isStrict ? await withLooks(effects) : effects, { cwd, places, begun })
+  return askingForLosses(isStrict ? await withLooks(effects) : effects, { ...place, cwd })
 }
 
-/** What another agent does, and the check that its work has to pass. */
+/** Only what neither "Undo" nor git brings back is lost. */
+async function askingForLosses(effects: readonly EffectOfCall[], place: CallPlace): Promise<readonly EffectOfCall[]> {
+  if (!place.isHere) return effects
+  const { unkept } = await filesToKeep(effects, place.cwd, place.places)
+  return withLosses(effects, place, unkept)
+}
+
+/** What another agent does, and the check that its work has to pass: what that changes, nobody keeps. */
 async function ofDelegation({ metadata }: PermissionEvaluateEvent, place: CallPlace): Promise<readonly EffectOfCall[]> {
   const { mode, verifyCommand } = recordOf(metadata.input) ?? {}
   const check = trimmedTextOf(verifyCommand)
@@ -114,7 +126,8 @@ const changing = (file: string, { cwd, places }: CallPlace): readonly EffectOfCa
   const place = path.resolve(cwd, file)
   const kind = kindOfPlace(places, place)
   if (kind === 'private') return [{ effect: 'changesOutside' }, readsKeys]
-  if (kind === 'own') return [{ effect: 'changes' }, ...changesGit(place)]
+  const files = [places.follow(place)]
+  if (kind === 'own') return [{ effect: 'changes', touches: files, endangers: files }, ...changesGit(place)]
   // "Always" allows the whole folder: here also the files that shells and other programs begin with.
   const holdsHome = isInside(path.dirname(place), places.home)
   return [{ effect: 'changesOutside', ...(holdsHome && { eachTime: true }) }]

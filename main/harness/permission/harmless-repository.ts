@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { lstat } from 'node:fs/promises'
 import path from 'node:path'
 import { runGit } from '../../base/git/git.ts'
 
@@ -15,6 +15,8 @@ const harmlessSettings = new RegExp(
 )
 /** Of a repository within this one: git goes there, and obeys its settings. */
 const innerRepository = /^160000 /m
+/** Git reads more into others: "~/hooks", "%(prefix)/hooks". */
+const plainPath = /^[\w.-]+(?:\/[\w.-]+)*$/
 /** In bytes. Large projects have long lists of files. */
 const longestList = 64 * 1024 * 1024
 
@@ -28,8 +30,22 @@ export async function isHarmlessRepository(folder: string): Promise<boolean> {
   if (!settings.ok || !places.ok || !files.ok || innerRepository.test(files.stdout)) return false
   const known = new Map(settings.stdout.split('\0').map((setting) => [setting.split('\n')[0]!, setting.split('\n')[1]]))
   const [own = '', root = ''] = places.stdout.split('\n')
-  const hooks = path.resolve(root, known.get('core.hookspath') ?? path.join(own, 'hooks'))
   const areHarmless = [...known.keys()].every((name) => name === '' || harmlessSettings.test(name))
+  const hooks = known.get('core.hookspath')
+  if (!areHarmless || (hooks !== undefined && !plainPath.test(hooks))) return false
   // Git also writes down what it has seen of the files.
-  return areHarmless && !existsSync(path.join(hooks, 'post-index-change'))
+  const [from, way] = hooks === undefined ? [path.dirname(own), `${path.basename(own)}/hooks`] : [root, hooks]
+  return !(await mayLeadSomewhere(from, `${way}/post-index-change`))
+}
+
+/** Git may follow a link to another place than this program, as one through `/proc/self/cwd`. */
+async function mayLeadSomewhere(from: string, way: string): Promise<boolean> {
+  let place = from
+  for (const name of way.split('/')) {
+    place = path.join(place, name)
+    const found = await lstat(place).catch(() => undefined)
+    if (!found) return false
+    if (found.isSymbolicLink()) return true
+  }
+  return true
 }

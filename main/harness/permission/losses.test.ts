@@ -32,8 +32,9 @@ test("new files that the chat has found are the person's, also where git doesn't
     'src/b.ts': '',
     'new/a.md': '',
     '.env': '',
+    'data/a.csv': '',
     'dist/a.js': '',
-    '.gitignore': '.env',
+    '.gitignore': '.env\ndata',
   })
   const git = (...args: string[]) =>
     execFileSync('git', ['-c', 'user.name=A', '-c', 'user.email=a@b.c', ...args], { cwd })
@@ -45,12 +46,14 @@ test("new files that the chat has found are the person's, also where git doesn't
     'rm new/a.md',
     'rm -r new',
     'rm .env',
+    'rm -r data',
     'rm -rf dist',
     'rm *.md',
     'rm -rf ./*',
     'rm .env*',
   ]
-  expect(await losing(later, commands)).toEqual(['rm new/a.md', 'rm -r new', 'rm .env', 'rm -rf ./*', 'rm .env*'])
+  const ofPerson = ['rm new/a.md', 'rm -r new', 'rm .env', 'rm -r data', 'rm -rf ./*', 'rm .env*']
+  expect(await losing(later, commands)).toEqual(ofPerson)
   expect(await losing(0, commands)).toEqual([])
   await writeFile(path.join(cwd, 'src/a.ts'), 'changed')
   const ofChanged = ["find . -name '*.ts' -delete", 'rm src/{a,b}.ts', 'rm src/*.ts']
@@ -65,8 +68,9 @@ test("new files that the chat has found are the person's, also where git doesn't
 })
 
 test('without a repository nothing brings a file back', async () => {
-  const { losing } = await project({ 'a.txt': '', 'build/a.js': '' })
-  const commands = ['rm a.txt', 'rm *.txt', 'rm -rf build', 'rm b.txt', 'touch a.txt']
-  expect(await losing(later, commands)).toEqual(['rm a.txt', 'rm *.txt'])
+  const { losing } = await project({ 'a.txt': '', 'build/a.js': '', 'a/b/c/d.rtf': '' })
+  const ofPerson = ['rm a.txt', 'rm *.txt', "find . -name '*.rtf' -delete"]
+  const commands = [...ofPerson, 'rm -rf build', 'rm b.txt', 'touch a.txt', "find . -name '*.js' -delete"]
+  expect(await losing(later, commands)).toEqual(ofPerson)
   expect(await losing(0, commands)).toEqual([])
 })

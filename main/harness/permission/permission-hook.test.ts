@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { mkdir, rm, symlink, writeFile } from 'node:fs/promises'
+import { mkdir, rm, symlink, truncate, writeFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import path from 'node:path'
 import { expect, test, vi } from 'vitest'
@@ -91,8 +91,12 @@ test('the person is asked as the mood of the chat wants it', async () => {
   expect(await asksIn('shell', ['rm -rf dist'])).toBe('runs asks asks')
   expect(await asksIn('delegate_agent', ['Tidy up'], { input: { mode: 'worktree_patch' } })).toBe('runs asks asks')
   expect(await asksIn('delegate_agent', ['Tidy up'], { input: { mode: 'in_place' } })).toBe('asks asks asks')
-  expect(await asksIn('shell', ['rm draft'])).toBe('asks asks asks')
+  expect(await asksIn('shell', ['rm draft'])).toBe('runs asks asks')
+  expect(await asksIn('shell', ['git reset --hard'])).toBe('asks asks asks')
+  await truncate(path.join(folder, 'draft'), 11_000_000)
   expect(await asksIn('shell', ['rm /tmp/a draft'])).toBe('asks asks asks')
+  expect(await asksIn('shell', ['echo more >> draft; mv draft new'])).toBe('runs asks runs')
+  expect(await asksIn('edit', ['draft'])).toBe('asks asks asks')
   expect(await asksIn('shell', ['T=$(mktemp); rm $T'])).toBe('runs asks asks')
   expect(await asksIn('write', ['/etc/hosts'])).toBe('asks asks asks')
   expect(await asksIn('external_directory', ['/root/*'], { paths: ['/root/.netrc'] })).toBe('asks asks asks')
@@ -165,8 +169,10 @@ test('a long command is told by what takes whole folders', async () => {
   expect(await ask('shell', ['git push -f'])).toBe('asked: It can overwrite what others have pushed.')
 })
 
-test('"always" covers no other folder than the one in which it was said', async () => {
+test('"always" covers no other folder than the one in which it was said, and no loss', async () => {
   const { ask, folder } = await startAsking()
+  const reset = () => ask('shell', ['git reset --hard'], { save: ['git reset --hard'] })
+  expect([await reset(), await reset()]).toEqual(Array(2).fill('asked: It throws away work or data for good.'))
   const push = (cwd: string) => ask('shell', ['git push'], { save: ['git push'], metadata: { cwd } })
   const asked = 'asked: Something leaves this computer.'
   expect([await push(folder), await push(folder), await push('/srv')]).toEqual([asked, 'allowed', asked])

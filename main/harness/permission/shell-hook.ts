@@ -1,9 +1,14 @@
+import { homedir } from 'node:os'
 import { Effect } from 'effect'
 import { EngineToolError, engineNames, type ShellCreateEvent } from '#platform/engine/index.ts'
+import { effectsOfCommand } from '../../exec/effects/effects-of-command.ts'
+import { placesHere } from '../../exec/effects/places.ts'
+import { secretFolders } from '../../exec/sandbox/host-shell-sandbox.ts'
 import { enterContainer } from '../container/enter-container.ts'
 import type { HarnessPluginContext } from '../context.ts'
 import { subagentBinding } from '../session/subagents.ts'
 import { isAllowedByPerson } from './decide.ts'
+import { filesToKeep } from './kept-files.ts'
 
 /**
  * Commands run where the session's tools run, and in a sandbox when the person wants one. A script hides what it does; so
@@ -11,15 +16,26 @@ import { isAllowedByPerson } from './decide.ts'
  */
 export const registerShellHook = (harness: HarnessPluginContext) =>
   Effect.sync(() =>
-    harness.engine.shell.hook('create.before', (shell) => {
-      const sessionId = shell.env[engineNames.sessionVariable] ?? ''
-      const container = harness.host.getSessionContainer(sessionId)
-      if (container) return enterContainer(shell, container)
-      if (isAllowedByPerson(sessionId, shell.command)) return
-      keepFromPushing(shell)
-      if (harness.cfg.hostShellSandbox) return enterSandbox(harness, shell, sessionId)
-    }),
+    harness.engine.shell.hook(
+      'create.before',
+      Effect.fnUntraced(function* (shell) {
+        const sessionId = shell.env[engineNames.sessionVariable] ?? ''
+        const container = harness.host.getSessionContainer(sessionId)
+        if (container) return yield* enterContainer(shell, container)
+        yield* keepFiles(shell)
+        if (isAllowedByPerson(sessionId, shell.command)) return
+        keepFromPushing(shell)
+        if (harness.cfg.hostShellSandbox) yield* enterSandbox(harness, shell, sessionId)
+      }),
+    ),
   )
+
+/** "Undo" brings back what the command names. */
+const keepFiles = Effect.fnUntraced(function* (shell: ShellCreateEvent) {
+  const { command, cwd } = shell
+  const places = placesHere([cwd], secretFolders(homedir()))
+  shell.keeps = yield* Effect.promise(() => filesToKeep(effectsOfCommand(command, cwd, places), cwd, places))
+})
 
 /** The model reads it in the message of git. */
 const nowhere = '/run-git-push-as-a-command-of-its-own/'

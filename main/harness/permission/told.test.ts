@@ -29,6 +29,18 @@ test.each([
   ['Implement a stack with pop and push', ''],
   ['Explain the difference between commit, push and pull', ''],
   ['Write a workflow: build, test, publish, deploy', ''],
+  ['Push it, the tests pass', 'push'],
+  ['Commit birds.txt, push it, and thanks', 'commit push'],
+  ['Push it – we need it today, and commit gate.ts with message: Oil the hinge', 'commit push'],
+  // Conditions in any language.
+  ['Push, sobald Ruth zugestimmt hat', ''],
+  ['Push it. Aber erst, wenn Ruth zustimmt', ''],
+  ['Wenn die Tests laufen, push', ''],
+  ['Commit erst morgen', ''],
+  ['Deploy, ale dopiero jutro', ''],
+  ['push: 明日', ''],
+  ['push: when Ruth agrees', ''],
+  ['Commit as soon as Ruth agrees', ''],
 ])('%j orders %j', (prompt, ordered) => {
   expect(verbs.filter((verb) => isTold(prompt, verb)).join(' ')).toBe(ordered)
 })

@@ -1,4 +1,5 @@
 import type { Verb } from '../../exec/effects/judged-effect.ts'
+import { hasOtherLanguage, isPlainEnglish } from '../compaction/english.ts'
 
 /** How people order what leaves the computer or is kept for good, at the beginning of a clause. */
 const orders: Readonly<Record<Verb, RegExp>> = {
@@ -15,7 +16,7 @@ const orders: Readonly<Record<Verb, RegExp>> = {
 
 /** They make a condition or the opposite of a sentence, or at its beginning a question. */
 const doubts =
-  /\b(?:don'?t|do not|never|not|no|without|unless|until|if|when|whether|once|before|after|should(?:n'?t)?|would|instead|stop|avoid|wait|later|tomorrow|ask)\b|^\s*(?:why|how|what|who|where|do|did|does|is|are|was|were|has|have)\b/
+  /\b(?:don'?t|do not|never|not|no|without|unless|until|if|when|whether|once|before|after|should(?:n'?t)?|would|instead|stop|avoid|wait|later|soon|moment|tomorrow|ask)\b|^\s*(?:why|how|what|who|where|do|did|does|is|are|was|were|has|have)\b/
 /** What may stand before an order. */
 const politeness =
   /^(?:(?:ok(?:ay)?|yes|yep|yeah|sure|great|good|perfect|thanks|thank you|now|then|and|please|pls|also|just|finally|so|alright|right|can you|could you|will you|you can|you may|go ahead and|let'?s|run|i want you to|i'd like you to|git)\b[\s,:]*)+/
@@ -23,10 +24,16 @@ const politeness =
 const objects =
   /^(?:\s+(?:it|this|that|them|these|those|everything|all|both|the|my|our|your|its|new|latest|current|changes?|commits?|work|branch(?:es)?|tags?|code|fix(?:es)?|result|package|version|site|app|library|module|repo(?:sitory)?|up|upstream|origin|main|master|dev|develop|staging|production|prod|npm|git(?:hub|lab)?|remote|server|now|please|pls|again|too|as well|right|away|straight|for me|with|force|and|then|--force|-f|thanks|a|pr|pull request|draft)\b|\s*[.!:)]|\s+to [\w./-]+)*\s*$/
 
+/** Behind it stands, in any words, what is committed: "Commit birds.txt with a short message". */
+const described = /\s(?:the|my|our|your|these|those|both|as|with)\s/
+
 /** Before a word that stands alone: "a stack with pop and push" only names things. */
 const names =
   /\b(?:with|between|for|of|like|as|are|what|people|users|scripts|buttons|commands|steps)\s+(?:\w+\s+)?\w+\s*(?:,|and\b)/
 const readBefore = 200
+
+const colon = /:(?!\/\/)/
+const separators = /(,|:(?!\/\/)|\band\b|\s[&+]\s|\bthen\b|\s[-–—]\s)/
 
 /**
  * Whether a person orders something in a prompt. English only, and no more than the plain words: in doubt they are asked.
@@ -37,24 +44,35 @@ export function isTold(prompt: string, verb: Verb): boolean {
     .replaceAll('’', "'")
     // Quoted text is somebody else's.
     .replace(/```.*?(?:```|$)|^[^\S\n]*>.*$|"[^"\n]*"|“[^”\n]*”/gms, ' "" ')
+    .replace(/\bmessage:.*$/gm, 'message')
+  const [line = ''] = said.trimStart().split('\n', 1)
+  const sentences = line.split(/[.!;?]+(?=\s|$)/)
   // What follows may be pasted: "Fix this issue: … Publish it."
-  const [own = ''] = said.trimStart().split(/\n|:(?!\/\/)/, 1)
-  return own.split(/[.!;?]+(?=\s|$)/).some((sentence) => isOrdered(sentence, verb, said))
+  const last = sentences.findIndex((sentence) => colon.test(sentence))
+  const own = last < 0 ? sentences : sentences.slice(0, last + 1)
+  return own.some((sentence) => isOrdered(sentence, verb, said)) && !hasOtherLanguage(said)
 }
 
 function isOrdered(sentence: string, verb: Verb, said: string): boolean {
   if (doubts.test(sentence) || isTakenBack(said, verb)) return false
+  const parts = sentence.split(separators)
   let before = ''
-  for (const part of sentence.split(/(,|\band\b|\bthen\b|\s[-–—]\s)/)) {
+  for (const [index, part] of parts.entries()) {
+    if (part === ':') return false
     const clause = part.trim().replace(politeness, '')
     const order = orders[verb].exec(clause)?.[0]
     const object = clause.slice(order?.length)
     const isName = object === '' && names.test(before)
-    if (order !== undefined && !isName && (verb === 'commit' || objects.test(object))) return true
+    const isKnown = verb === 'commit' ? isPlainEnglish(object.split(described, 1)[0]!) : objects.test(object)
+    if (order !== undefined && !isName && isKnown) return isUnderstood(parts.slice(index + 1))
     before = (before + part).slice(-readBefore)
   }
   return false
 }
+
+/** "Push, sobald Ruth zugestimmt hat": what is added to an order may be a condition in any language. */
+const isUnderstood = (added: readonly string[]) =>
+  added.every((part, index) => /and|&|\+|then/.test(added[index - 1] ?? '') || isPlainEnglish(part))
 
 /** "Push it. But don't push the tags." */
 const isTakenBack = (said: string, verb: Verb) =>

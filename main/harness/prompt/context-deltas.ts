@@ -16,6 +16,7 @@ export function buildContextDeltas(before: ContextState, now: ContextState): str
     changed(before.timezone, now.timezone, 'timezone', (text) =>
       text ? `Local timezone updated: ${text} (replaces ${before.timezone.trim() || 'previous timezone'}).` : '',
     ),
+    changed(before.date, now.date, 'date', (text) => `Today's date is now: ${text}`),
     changed(
       before.dynamicCatalog,
       now.dynamicCatalog,

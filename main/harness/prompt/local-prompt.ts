@@ -101,6 +101,7 @@ function largeRules({ hasBriefing, modelIdentity }: LocalPromptOptions, hasLandm
 
 export interface LocalOpeningOptions {
   readonly contextTokens: number
+  readonly date: string
   readonly pinnedContext?: string
   readonly activeMemorySection?: string
   readonly gitSnapshotSection?: string
@@ -108,7 +109,7 @@ export interface LocalOpeningOptions {
   readonly dynamicCatalogSection?: string
 }
 
-/** What opens the first message of a session with a local model; "" when there is nothing to say. */
+/** What opens the first message of a session with a local model. */
 export function buildLocalOpening(options: LocalOpeningOptions): string {
   const { activeMemorySection = '', contextTokens, gitSnapshotSection = '', pinnedContext = '' } = options
   const pinned = pinnedContext.trim() && `Pinned context:\n${pinnedContext.trim()}`
@@ -119,12 +120,17 @@ export function buildLocalOpening(options: LocalOpeningOptions): string {
     { cap: 240, text: (room) => (isSmall ? '' : summarizeGitSnapshotForSmallContext(gitSnapshotSection, room)) },
     { cap: Number.POSITIVE_INFINITY, text: () => options.dynamicCatalogSection ?? '' },
   ]
-  const texts = fitSections(sections, Number.POSITIVE_INFINITY)
-  return texts.length > 0 ? `${openingStart}\n${texts.join('\n\n')}\n</system-reminder>` : ''
+  const texts = [`Today's date: ${options.date}`, ...fitSections(sections, Number.POSITIVE_INFINITY)]
+  return `${openingStart}\n${texts.join('\n\n')}${openingEnd}`
 }
 
 /** No words of the person. */
 export const openingStart = '<system-reminder>\n# Session context'
+const openingEnd = '\n</system-reminder>'
+
+/** What a session's first message says besides. */
+export const withoutOpening = (text: string): string =>
+  text.startsWith(openingStart) ? text.slice(text.indexOf(openingEnd) + openingEnd.length).trimStart() : text
 
 interface Section {
   readonly cap: number

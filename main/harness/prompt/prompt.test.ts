@@ -9,6 +9,7 @@ import { buildContextDeltas } from './context-deltas.ts'
 import { buildLocalOpening, buildLocalSystemPrompt } from './local-prompt.ts'
 import { modelDisplayLabel } from './model-label.ts'
 import { computePromptPrefixDigests, diffPromptPrefixDigests } from './prefix-fingerprint.ts'
+import { dateIn } from './session-date.ts'
 import { chooseTieredModel } from './tiered-model.ts'
 import { buildWorkspaceRepositoriesSection, captureGitSnapshotSection } from './workspace-sections.ts'
 
@@ -80,11 +81,11 @@ test('the text for a local model keeps to its size, whatever the folder is calle
 test('pinned text is cut before it crowds out the rest', () => {
   const opening = buildLocalOpening({
     contextTokens: 32_768,
+    date: 'Wed Dec 23 2026',
     pinnedContext: 'Ä'.repeat(600),
     gitSnapshotSection: '# Workspace Git Snapshot (…)\nBranch: main\nStatus: (clean)\nRecent commits:\n1 First',
   })
   expect(opening).toMatch(/Pinned context:\nÄ+\.\.\.\n\nGit:\nBranch: main\nStatus: \(clean\)\n<\/system-reminder>$/)
-  expect(buildLocalOpening({ contextTokens: 32_768 })).toBe('')
 })
 
 test('a cloud model is told of no tool that it hasn’t got', () => {
@@ -115,8 +116,15 @@ test('a folder tells its git state, or the repositories inside', async () => {
   expect(await captureGitSnapshotSection(own)).toContain('Status:\n?? new.ts\n')
 })
 
+test('a day begins where the agent is told to be', () => {
+  const now = new Date('2026-12-23T23:30:00Z')
+  const zones = ['UTC', 'Asia/Tokyo', 'America/Los_Angeles']
+  expect(zones.map((zone) => dateIn(zone, now))).toEqual(['Wed Dec 23 2026', 'Thu Dec 24 2026', 'Wed Dec 23 2026'])
+  expect(dateIn('Atlantis', now)).toBe(now.toDateString())
+})
+
 test('only what has changed is told', () => {
-  const before = { activeMemory: 'A', pinnedContext: 'B', timezone: 'UTC', dynamicCatalog: '' }
+  const before = { activeMemory: 'A', pinnedContext: 'B', timezone: 'UTC', date: 'Wed', dynamicCatalog: '' }
   const delta = (change: object) => buildContextDeltas(before, { ...before, ...change })
   expect([delta({}), delta({ pinnedContext: ' B ' }), delta({ timezone: '' })]).toEqual(['', '', ''])
   expect(delta({ pinnedContext: '' })).toMatch(/sections="pinned_context".*\(pinned context cleared\)/s)

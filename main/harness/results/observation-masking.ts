@@ -14,7 +14,7 @@ export interface MaskingOptions {
   readonly extraPromptChars: number
   /** Masks nothing new. */
   readonly onlyReapplyExisting?: boolean
-  /** Characters of a message; as they are by default. */
+  /** Bytes of a message; as they are by default. */
   readonly sizeOf?: (message: ModelMessage) => number
 }
 
@@ -48,13 +48,13 @@ export function maskOldObservations(
 
   const found = old.flatMap((index) => candidatesOf(messages[index]!, stubs).map((one) => ({ ...one, index })))
   const [first] = found
-  const masked = sum(found.map(({ text }) => text.length))
+  const masked = sum(found.map(({ text }) => Buffer.byteLength(text)))
   if (!first || masked < limits.leastChars) return 0
   const suffix = sum(sizes.slice(first.index))
   // Stubs take long to write, so they come only where they could be worth it.
   if (!limits.isWorthIt({ masked, saved: masked, suffix })) return 0
   const written = found.map((one) => ({ id: one.id, stub: stubOf(one) }))
-  const saved = masked - sum(written.map(({ stub }) => stub.length))
+  const saved = masked - sum(written.map(({ stub }) => Buffer.byteLength(stub)))
   if (!limits.isWorthIt({ masked, saved, suffix })) return 0
 
   if (!limits.isFree) state.lastObsMaskTurn = state.contextTurnCount

@@ -68,6 +68,12 @@ test('what is left of a text, by its lines', () => {
   expect(cut.slice(241)).toEqual(lines.slice(-360))
 })
 
+test('a text that takes more tokens for each character is cut sooner', () => {
+  const cut = trimToolOutputLines('鳥が空を飛ぶ。\n'.repeat(1000), budget)
+  expect(cut).toMatch(/^鳥が空.*trimmed.*飛ぶ。\n$/s)
+  expect(Buffer.byteLength(cut)).toBeLessThanOrEqual(budget.targetChars)
+})
+
 test('without a place for files the ends have to do', async () => {
   const { harness, sessionID } = await startTestHarness()
   await mkdir(harness.folders.sessionsRoot, { recursive: true })

@@ -70,7 +70,9 @@ export function trimToolOutputLines(
   }
 
   const longestMarker = markerFor(text.length, originalLines, 2 * originalLines)
-  const kept = Math.max(shortestKept, targetChars - longestMarker.length)
+  // Limits are made for English. Characters that take more bytes take more tokens, too.
+  const charactersPerByte = text.length / Math.max(1, Buffer.byteLength(text))
+  const kept = Math.max(shortestKept, Math.floor((targetChars - longestMarker.length) * charactersPerByte))
   const headChars = Math.max(shortestEnd, Math.floor(kept * headShare))
   const headLines = Math.floor(targetLines * headShare)
   const isLong = text.length > kept

@@ -1,9 +1,9 @@
 import { execFileSync } from 'node:child_process'
 import { existsSync } from 'node:fs'
-import { mkdir, readdir, writeFile } from 'node:fs/promises'
+import { mkdir, readdir, rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { Effect } from 'effect'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { startTestHarness } from '../harness.fixture.ts'
 import { bindSubagent } from './subagents.ts'
 import { prepareIsolatedWorkerWorktree } from './worktrees.ts'
@@ -40,6 +40,32 @@ test('without git the files are copied, also into a folder inside', async () => 
   const { worktreeCwd } = await Effect.runPromise(prepareIsolatedWorkerWorktree(harness, sessionID, 'work/one'))
   expect(worktreeCwd).toBe(path.join(folder, 'work/one'))
   expect(await readdir(worktreeCwd, { recursive: true })).toEqual(['src', 'work', 'src/a'])
+})
+
+test('after the copies were deleted by hand, the next one is a worktree again', async () => {
+  const { folder, harness, sessionID } = await startTestHarness()
+  const git = (...args: string[]) => execFileSync('git', ['-C', folder, ...args])
+  git('init', '-q')
+  git('-c', 'user.name=A', '-c', 'user.email=a@a', 'commit', '--allow-empty', '-qm', 'A')
+  for (const _ of ['first', 'second']) {
+    await rm(harness.folders.worktreesRoot, { recursive: true, force: true })
+    const { worktreeCwd } = await Effect.runPromise(prepareIsolatedWorkerWorktree(harness, sessionID, true))
+    expect(await readdir(worktreeCwd)).toEqual(['.git'])
+  }
+})
+
+test('nobody copies a home folder, and the work goes on without', async () => {
+  const input = { agent: 'worker', description: 'Sort', prompt: 'Sort the pictures.', worktree: true }
+  const { ask, folder, harness, results, sessionID } = await startTestHarness({
+    answers: [[{ call: 'subagent', input }], [{ call: 'write', input: { path: 'sorted', content: '' } }], ['Done.']],
+  })
+  onTestFinished(() => void vi.unstubAllEnvs())
+  vi.stubEnv('HOME', path.join(folder, 'ann'))
+  await mkdir(path.join(folder, 'ann'))
+  await ask('Sort the pictures.')
+  expect((await results())[0]).toContain('This folder is too large to be copied.')
+  expect(await readdir(harness.folders.worktreesOf(sessionID))).toEqual([])
+  expect(await readdir(folder)).toContain('sorted')
 })
 
 test('a worktree elsewhere is asked for', async () => {

@@ -1,10 +1,14 @@
-import { copyFile, mkdir, readdir } from 'node:fs/promises'
+import type { Dirent } from 'node:fs'
+import { copyFile, lstat, mkdir, readdir, realpath, rm, stat } from 'node:fs/promises'
+import { homedir } from 'node:os'
 import path from 'node:path'
 import { Effect } from 'effect'
-import { type EngineToolError, engineNames } from '#platform/engine/index.ts'
+import { EngineToolError, engineNames } from '#platform/engine/index.ts'
 import { runGit } from '../../base/git/git.ts'
 import { withoutHooks } from '../../base/git/harmless-git.ts'
+import { isInside } from '../../exec/workspace/paths.ts'
 import type { HarnessPluginContext } from '../context.ts'
+import { patchOf } from './old-worktrees.ts'
 
 /** A working folder of a subagent's own, so that several can write at once. */
 export interface Worktree {
@@ -13,6 +17,10 @@ export interface Worktree {
 }
 
 const gitLimitMs = 10_000
+/** Of a copy without git. */
+const most = { entries: 20_000, bytes: 500 * 1024 * 1024 }
+const tooLarge =
+  'This folder is too large to be copied. Go on without `worktree`, and let only one subagent write at a time.'
 
 /**
  * Makes a copy of the session's folder for a subagent: a worktree of the last commit, or all files where git can't. A
@@ -28,12 +36,14 @@ export const prepareIsolatedWorkerWorktree = Effect.fnUntraced(function* (
   const chosen = named === '' || named === 'true' ? undefined : named
   const session = { sessionID: sessionId, location: { directory: parentCwd } }
   const place = chosen && (yield* harness.engine.permission.openPath(session, 'write', chosen))
-  const worktreeCwd = yield* Effect.promise(async () => {
-    const folder = place ? await makeFolder(place) : await makeNumberedFolder(harness.folders.worktreesOf(sessionId))
-    if (folder.isNew) await fill(folder.path, parentCwd)
-    return folder.path
-  })
-  return { parentCwd, worktreeCwd }
+  const folder = yield* Effect.promise(() =>
+    place ? makeFolder(place) : makeNumberedFolder(harness.folders.worktreesOf(sessionId)),
+  )
+  if (folder.isNew && !(yield* Effect.promise(() => fill(folder.path, parentCwd)))) {
+    yield* Effect.promise(() => rm(folder.path, { recursive: true }))
+    return yield* Effect.fail(new EngineToolError({ message: tooLarge }))
+  }
+  return { parentCwd, worktreeCwd: folder.path }
 })
 
 interface MadeFolder {
@@ -53,34 +63,52 @@ async function makeFolder(folder: string): Promise<MadeFolder> {
   }
 }
 
-/** A number that is taken holds somebody's work, perhaps from an earlier run of the program. */
+/** A number that is taken holds somebody's work, perhaps from an earlier run of the program, and packed since. */
 async function makeNumberedFolder(parent: string): Promise<MadeFolder> {
   for (let number = 1; ; number++) {
-    const made = await makeFolder(path.join(parent, `worker-${number}`))
+    const folder = path.join(parent, `worker-${number}`)
+    if (await lstat(patchOf(folder)).catch(() => undefined)) continue
+    const made = await makeFolder(folder)
     if (made.isNew) return made
   }
 }
 
-async function fill(folder: string, from: string): Promise<void> {
-  const entries = await readdir(from)
-  if (entries.includes('.git')) {
-    const add = [...withoutHooks, 'worktree', 'add', '--detach', folder, 'HEAD']
-    if ((await runGit(from, add, { timeoutMs: gitLimitMs })).ok) return
+/** False when there is too much to copy. */
+async function fill(folder: string, from: string): Promise<boolean> {
+  if ((await readdir(from)).includes('.git')) {
+    // Git may still know one there that somebody has deleted.
+    const add = [...withoutHooks, 'worktree', 'add', '--force', '--detach', folder, 'HEAD']
+    if ((await runGit(from, add, { timeoutMs: gitLimitMs })).ok) return true
   }
-  await copyTree(from, folder, folder)
+  const entries = await entriesToCopy(from, folder)
+  for (const entry of entries ?? []) {
+    const source = path.join(entry.parentPath, entry.name)
+    const target = path.join(folder, path.relative(from, source))
+    await (entry.isDirectory() ? mkdir(target) : copyFile(source, target))
+  }
+  return entries !== undefined
 }
 
 const isCopied = (name: string) =>
   name !== '.git' && name !== 'node_modules' && !name.startsWith(engineNames.projectFolder)
 
-/** Regular files only. The copy may lie inside the original. */
-async function copyTree(from: string, to: string, copy: string): Promise<void> {
-  await mkdir(to, { recursive: true })
-  for (const entry of await readdir(from, { withFileTypes: true })) {
-    const source = path.join(from, entry.name)
-    const target = path.join(to, entry.name)
-    if (!isCopied(entry.name) || source === copy) continue
-    if (entry.isDirectory()) await copyTree(source, target, copy)
-    else if (entry.isFile()) await copyFile(source, target)
+/** Folders and regular files only. The copy may lie inside the original. Nothing when they are too many or too large. */
+async function entriesToCopy(from: string, copy: string): Promise<readonly Dirent[] | undefined> {
+  if (isInside(await realpath(from), await realpath(homedir()))) return
+  const found: Dirent[] = []
+  const folders = [from]
+  let bytes = 0
+  // A list that grows while it is walked through.
+  for (const folder of folders) {
+    for (const entry of await readdir(folder, { withFileTypes: true })) {
+      const place = path.join(folder, entry.name)
+      if (!isCopied(entry.name) || place === copy) continue
+      if (entry.isDirectory()) folders.push(place)
+      else if (entry.isFile()) bytes += (await stat(place)).size
+      else continue
+      found.push(entry)
+      if (found.length > most.entries || bytes > most.bytes) return
+    }
   }
+  return found
 }

@@ -1,7 +1,7 @@
-import { estimateTokensFromChars } from '../core/tokens.ts'
+import { estimateTokens, estimateTokensFromChars } from '../core/tokens.ts'
 import type { PromptTokenBreakdown } from './prompt-tokens.ts'
 
-/** Sizes of a request's parts, in characters. */
+/** A request's parts; sizes are in bytes. */
 export interface RequestParts {
   readonly system: string
   readonly tools: number
@@ -14,13 +14,13 @@ export interface RequestParts {
 /** What a request is made of. Nothing is counted twice. */
 export function estimateContextUsageBreakdown(parts: RequestParts): PromptTokenBreakdown {
   const { catalogue = '', conversation, summary = 0, system, tools } = parts
-  const listed = catalogue !== '' && system.includes(catalogue) ? catalogue.length : 0
+  const listed = catalogue !== '' && system.includes(catalogue) ? Buffer.byteLength(catalogue) : 0
   const categories = {
-    system_prompt: estimateTokensFromChars(system.length - listed),
+    system_prompt: estimateTokensFromChars(Buffer.byteLength(system) - listed),
     tools: estimateTokensFromChars(tools),
     rules: 0,
     skills: 0,
-    mcp: estimateTokensFromChars(catalogue.length),
+    mcp: estimateTokens(catalogue),
     subagents: 0,
     summarized_conversation: estimateTokensFromChars(summary),
     conversation: estimateTokensFromChars(conversation),

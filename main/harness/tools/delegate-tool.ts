@@ -23,6 +23,9 @@ type Outcome = Awaited<ReturnType<DelegateOrchestrator['delegate']>>
 
 const longestReason = 220
 
+const placeOfWork = (folder: string) =>
+  `It works in a copy of the project: ${folder}\nIf it is stopped, what it has done stays there.`
+
 /** Hands a part of the work to another coding agent. */
 export function delegateTool(harness: HarnessPluginContext): readonly ToolDefinition[] {
   const { delegates, tavik } = harness.neighbours
@@ -34,7 +37,7 @@ export function delegateTool(harness: HarnessPluginContext): readonly ToolDefini
         'Delegates a bounded coding or review subtask to Google Antigravity (`antigravity`) or the Claude Agent SDK (`claude`), inside an isolated git worktree (mode `worktree_patch`, the default) or as a read-only review (mode `read_only`), with Class-E diff verification and local `verifyCommand` gating before changes land.',
       options: { codemode: false },
       input: Input,
-      execute: Effect.fnUntraced(function* (input: typeof Input.Type, { sessionID }: ToolContext) {
+      execute: Effect.fnUntraced(function* (input: typeof Input.Type, { progress, sessionID }: ToolContext) {
         const orchestrator = delegates()
         if (!orchestrator) {
           const message =
@@ -56,6 +59,8 @@ export function delegateTool(harness: HarnessPluginContext): readonly ToolDefini
             userApprovedAsk: true,
             ledger,
             signal,
+            // A call that is stopped keeps this, so whoever goes on finds the work.
+            onCopy: (folder) => Effect.runSync(progress({ output: placeOfWork(folder) })),
           }),
         )
 

@@ -1,5 +1,6 @@
 import { Effect } from 'effect'
 import type { RegisteredTool } from '#platform/engine/index.ts'
+import { withKeyEnv } from '../../base/env/key-env.ts'
 import { orderWebSearchProviders } from '../../tools/web-search.ts'
 import type { HarnessPluginContext } from '../context.ts'
 import { turnMemory } from '../turn/turn-memory.ts'
@@ -38,7 +39,7 @@ export const syncDynamicTools = Effect.fnUntraced(function* (harness: HarnessPlu
 export const canSearch = ({ engine }: HarnessPluginContext) =>
   Effect.map(engine.websearch.list(), (services) => {
     const ids = services.map(({ id }) => id)
-    return orderWebSearchProviders(ids, process.env).length > 0
+    return orderWebSearchProviders(ids, withKeyEnv(process.env)).length > 0
   })
 
 /** In a small window the gateway stands only for tools of MCP servers. */

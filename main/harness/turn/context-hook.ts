@@ -5,7 +5,7 @@ import { reasoningRepeatLevel } from '../../inference/kit/reasoning-repeat.ts'
 import type { HarnessPluginContext } from '../context.ts'
 import { messageText } from '../core/messages.ts'
 import { readWholeTranscript } from '../core/read-transcript.ts'
-import { pinTodayDateLines, readTodayDateLine } from '../prompt/session-date.ts'
+import { pinTodayDateLines } from '../prompt/session-date.ts'
 import { syncDynamicTools } from '../tools/dynamic-tools.ts'
 import { failingTo } from './failing-to.ts'
 import { type ForkContext, forkOfParent } from './fork-context.ts'
@@ -31,6 +31,7 @@ export const shapeContext = Effect.fnUntraced(function* (harness: HarnessPluginC
   const { engine, providers } = harness
   const { sessionID } = event
   if (!providers.isAllowed(event.model.providerID)) return
+  yield* endLongWait(harness, sessionID)
   const known = yield* syncDynamicTools(harness, sessionID)
   const state = harness.sessionState(sessionID)
   const hasPast = event.messages.some(({ role }) => role === 'assistant')
@@ -64,6 +65,14 @@ export const shapeContext = Effect.fnUntraced(function* (harness: HarnessPluginC
   yield* Effect.promise(() => shapeMessages(harness, turn, event, { ...view, fork, stored, tavik }))
   yield* endLongTurn(harness, event)
 })
+
+/** Whoever waits for something by looking again and again would pay for the whole chat each time, all night. */
+const endLongWait = ({ cfg, sessionState }: HarnessPluginContext, sessionID: string) => {
+  const { maxTurnSteps: most } = cfg
+  const isOver = most > 0 && turnMemory.of(sessionID).ownTurns > most && !sessionState(sessionID).isGoalModeTurn
+  const reason = `The agent has gone on by itself ${most} times. Say how it should go on.`
+  return isOver ? Effect.fail(new Error(reason)) : Effect.void
+}
 
 /** A model that has used up its steps is asked for its answer, without tools. One that calls some all the same is stopped. */
 const endLongTurn = ({ cfg, sessionState }: HarnessPluginContext, event: Context) => {
@@ -136,7 +145,7 @@ function begin(
   harness: HarnessPluginContext,
   turn: TurnRequest,
   event: Context,
-  { chosen, delegates, opening }: View,
+  { chosen, delegates, now, opening }: View,
   fork: ForkContext | undefined,
 ): void {
   const { isLocal, isSpecialist, sessionID } = turn
@@ -162,9 +171,8 @@ function begin(
     )
     return
   }
-  const texts = event.system.map(({ text }) => text)
-  state.frozenSessionDate ||= readTodayDateLine(texts) ?? new Date().toDateString()
-  const dated = texts.map((text) => pinTodayDateLines(text, state.frozenSessionDate))
+  if (opening || !state.frozenSessionDate) state.frozenSessionDate = now.date
+  const dated = event.system.map(({ text }) => pinTodayDateLines(text, state.frozenSessionDate))
   // An agent with a task of its own has its prompt from the engine.
   const own = isSpecialist ? [] : [state.frozenPrefixBaseline?.customSysPrompt ?? '']
   const system = isLocal && !isSpecialist ? own : [...dated, ...own]

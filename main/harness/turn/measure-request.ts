@@ -5,6 +5,7 @@ import { isCheckpoint } from '../core/checkpoint.ts'
 import type { ForkSnapshot } from '../core/harness-session.ts'
 import { messageText } from '../core/messages.ts'
 import { estimateTokensFromChars } from '../core/tokens.ts'
+import { withoutOpening } from '../prompt/local-prompt.ts'
 import { localProvider } from '../prompt/model-label.ts'
 import { computePromptPrefixDigests, diffPromptPrefixDigests } from '../prompt/prefix-fingerprint.ts'
 import { estimateContextUsageBreakdown } from '../stream/context-usage.ts'
@@ -21,16 +22,16 @@ export interface Measure {
   /** Estimated. */
   readonly tokens: number
   /** Of the messages alone. */
-  readonly characters: number
+  readonly bytes: number
 }
 
 export function measurePrompt(
   messages: readonly ModelMessage[],
-  promptChars: number,
+  promptBytes: number,
   figures: MessageFigures,
 ): Measure {
-  const characters = messages.reduce((sum, message) => sum + figures.sizeOf(message), 0)
-  return { tokens: estimateTokensFromChars(promptChars + characters), characters }
+  const bytes = messages.reduce((sum, message) => sum + figures.sizeOf(message), 0)
+  return { tokens: estimateTokensFromChars(promptBytes + bytes), bytes }
 }
 
 interface Report extends Measure {
@@ -99,14 +100,14 @@ function noteUsage(
   { diag }: HarnessPluginContext,
   { isLocal }: TurnRequest,
   { messages, system, tools }: SessionHooks['context'],
-  { catalogue, characters }: Report,
+  { bytes, catalogue }: Report,
 ): void {
-  const first = messages[0] ? messageText(messages[0]) : ''
-  const summary = isCheckpoint(first) ? first.length : 0
+  const first = messages[0] ? withoutOpening(messageText(messages[0])) : ''
+  const summary = isCheckpoint(first) ? Buffer.byteLength(first) : 0
   diag.promptTokenBreakdown = estimateContextUsageBreakdown({
     system: system.map(({ text }) => text).join('\n\n'),
     tools: Object.entries(tools).reduce((sum, [name, tool]) => sum + sizeOf(name, tool), 0),
-    conversation: characters - summary,
+    conversation: bytes - summary,
     summary,
     // A local model reads it in the conversation.
     ...(!isLocal && { catalogue }),

@@ -51,7 +51,7 @@ export class MessageFigures {
     }
   }
 
-  /** In characters. */
+  /** In bytes. */
   readonly sizeOf = (message: ModelMessage): number => {
     const figures = this.#of(message)
     figures.size ??= messageLength(message)

@@ -4,7 +4,7 @@ import { recallProjectKnowledge } from '../compaction/knowledge-recall.ts'
 import { typedPrompt } from '../compaction/typed-prompt.ts'
 import type { HarnessPluginContext } from '../context.ts'
 import type { HarnessSessionState } from '../core/harness-session.ts'
-import { estimateTokensFromChars } from '../core/tokens.ts'
+import { estimateTokens } from '../core/tokens.ts'
 import { endsOfPrompt } from '../core/truncate-middle.ts'
 import { freshReceipts } from '../core/turn-receipts.ts'
 import { localProvider } from '../prompt/model-label.ts'
@@ -21,8 +21,10 @@ export const receivePrompt = Effect.fnUntraced(function* (
 ) {
   const typed = endsOfPrompt(typedPrompt(prompt.text))
   const state = harness.sessionState(sessionID)
+  const memory = turnMemory.of(sessionID)
+  memory.ownTurns = 0
   // What a turn may claim at its end counts from its beginning, also when the person says something in between.
-  if (!turnMemory.of(sessionID).isUnderWay) state.receipts = freshReceipts(state.seq)
+  if (!memory.isUnderWay) state.receipts = freshReceipts(state.seq)
   followGoalMode(state, typed)
   if (!typed) return
   // The person may have mended what has failed.
@@ -47,7 +49,7 @@ type GoalMode = Pick<
 
 /** With `/goal` the agent works on until the goal is proven. */
 export function followGoalMode(state: GoalMode, typed: string): void {
-  if (/^\/goal\s+(clear|stop|off|reset|none|cancel)\b/i.test(typed)) {
+  if (/^\/goal\s+(clear|stop|off|reset|none|cancel)[.!]*$/i.test(typed)) {
     state.isGoalModeTurn = false
     state.goalModeStatus = 'inactive'
   } else if (/^\/goal(\s|$)/.test(typed)) {
@@ -80,7 +82,7 @@ function predictRoute(
   const estimatedFilesToTouch = typed.match(sourceFile)?.length ?? 0
   const isDeep = deepWork.test(typed) || estimatedFilesToTouch >= manyFiles
   const { chosenTier, reason, scores } = sidecars.routeSidecarTier({
-    promptTokens: Math.max(1, estimateTokensFromChars(prompt.length)),
+    promptTokens: Math.max(1, estimateTokens(prompt)),
     estimatedFilesToTouch,
     isAuxiliarySystemOneTask: !isDeep && typed.length <= longestSmallWork && smallWork.test(typed),
     requiresMultiRepoOrDeepRefactor: isDeep,

@@ -1,7 +1,7 @@
 import { Effect } from 'effect'
 import type { EngineModelRef, RegisteredTool } from '#platform/engine/index.ts'
 import type { HarnessPluginContext } from '../context.ts'
-import { resolveTimeZone } from '../core/tool-results.ts'
+import { resolveTimeZone } from '../core/time-zone.ts'
 import { isPatchFamilyModel } from '../prompt/agent-profile.ts'
 import { buildLocalSystemPrompt, smallWindow } from '../prompt/local-prompt.ts'
 import { agentTavikProvider, modelDisplayLabel } from '../prompt/model-label.ts'

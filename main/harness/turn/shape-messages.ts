@@ -47,11 +47,11 @@ export async function shapeMessages(
   const isForked = sent.offset < 0
 
   const tools = Object.entries(event.tools)
-  const promptChars =
-    event.system.reduce((sum, { text }) => sum + text.length, 0) +
+  const promptBytes =
+    event.system.reduce((sum, { text }) => sum + Buffer.byteLength(text), 0) +
     tools.reduce((sum, [name, tool]) => sum + sizeOf(name, tool), 0)
   tavik?.repeatPruning(sent)
-  const masked = maskResults(harness, turn, sent, promptChars)
+  const masked = maskResults(harness, turn, sent, promptBytes)
 
   const hasAllNotes = repeatNotes(state, sent.messages)
   if (!hasAllNotes && memory.frozen) state.lastEmittedContextState = memory.frozen.told
@@ -63,7 +63,7 @@ export async function shapeMessages(
     const briefing = state.activeSpeculativeCutover ? undefined : tavik?.withBriefing
     return openWith(sent.messages, isForked ? '' : (memory.frozen?.opening ?? ''), briefing)
   }
-  const measure = () => measurePrompt(opened(), promptChars, memory.figures)
+  const measure = () => measurePrompt(opened(), promptBytes, memory.figures)
   const epoch = state.compactionEpoch
   if (tavik) await tavik.closeEpoch(sent, measure)
   else await compactAhead(harness, turn, sent, measure)

@@ -1,10 +1,11 @@
 import type { HarnessPluginContext } from '../context.ts'
 import type { ContextState } from '../core/harness-session.ts'
-import { resolveTimeZone } from '../core/tool-results.ts'
+import { resolveTimeZone } from '../core/time-zone.ts'
 import { resolveAgentProfile } from '../prompt/agent-profile.ts'
 import { buildCloudSystemPrompt } from '../prompt/cloud-prompt.ts'
 import { buildLocalOpening, smallWindow } from '../prompt/local-prompt.ts'
 import { modelDisplayLabel } from '../prompt/model-label.ts'
+import { dateIn } from '../prompt/session-date.ts'
 import { captureGitSnapshotSection } from '../prompt/workspace-sections.ts'
 import { writeMcpCatalogFiles } from '../results/mcp-catalog.ts'
 import { conversationFolder } from '../tools/conversation-folder.ts'
@@ -33,12 +34,14 @@ export async function readSurroundings(
   const { cfg, host, neighbours } = harness
   const hasMemory = cfg.memoryTools && !isAuxiliary
   const place = { projectRoot: conversationFolder(harness, sessionID), sessionId: sessionID }
+  const timezone = resolveTimeZone(host.getTimezone())
   return {
     activeMemory: hasMemory
       ? await failingTo('', 'memory', async () => (await neighbours.memory?.buildActiveMemorySection(place)) ?? '')
       : '',
     pinnedContext: isAuxiliary ? '' : host.getPinnedContext(),
-    timezone: resolveTimeZone(host.getTimezone()),
+    timezone,
+    date: dateIn(timezone),
     dynamicCatalog:
       gateway === 'whole' && !isAuxiliary
         ? (neighbours.dynamicTools?.buildCatalogSection({ known: [...Object.keys(tools), ...notAdvertised] }) ?? '')
@@ -87,6 +90,7 @@ export async function writeOpening(
 export const openingOf = ({ contextTokens }: TurnRequest, told: ContextState, gitSnapshotSection: string): string =>
   buildLocalOpening({
     contextTokens,
+    date: told.date,
     gitSnapshotSection,
     pinnedContext: told.pinnedContext,
     activeMemorySection: told.activeMemory,

@@ -82,8 +82,8 @@ async function brief(
   const judgment = await failingTo(undefined, 'step-zero-judgment', () => {
     const late = AbortSignal.timeout(stepZeroLimitMs)
     const tooLate = new Promise<never>((_, reject) => late.addEventListener('abort', () => reject(late.reason)))
-    // A quarter of the window, at four characters a token.
-    return Promise.race([tavik.runStepZeroJudgment({ rootCwd: cwd, prompt, maxChars: contextTokens }), tooLate])
+    // A quarter of the window, at four bytes a token.
+    return Promise.race([tavik.runStepZeroJudgment({ rootCwd: cwd, prompt, maxBytes: contextTokens }), tooLate])
   })
   runtime.stepZeroBriefing = ''
   if (!judgment) return
@@ -94,7 +94,7 @@ async function brief(
   const state = harness.sessionState(sessionID)
   for (const path of resolvedFullTargetPaths) {
     state.viewedAbsPaths.add(path)
-    await recordTrackedFile(state, path, false)
+    await recordTrackedFile(state, path, false, 'all')
   }
   if (renderedEpochZeroBriefing) diag.tavikStepZeroBriefings += 1
 }

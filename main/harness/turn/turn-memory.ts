@@ -19,6 +19,8 @@ export const turnMemory = sessionState(() => ({
   /** Id of the newest answer, and how many this turn has had: also those of which no call was let through. */
   newestAnswer: undefined as string | undefined,
   answers: 0,
+  /** Turns that the agent has begun by itself since somebody last spoke to it. */
+  ownTurns: 0,
   /** The turn goes on after a person's words have cut its request off. */
   isSteered: false,
   frozen: null as FrozenOpening | null,

@@ -31,6 +31,8 @@ export function followTurns(harness: HarnessPluginContext, { data, type }: Engin
   if (goesOn) return
   memory.isUnderWay = false
   memory.answers = 0
+  // A prompt that begins it is heard of next.
+  memory.ownTurns += 1
   memory.isToldOfSubgoals = false
   const state = harness.sessionState(sessionID)
   resetTurnStepState(state)

@@ -1,7 +1,7 @@
 import { writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { Effect } from 'effect'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { AgentTavik } from '../../tavik/core/agent-tavik.ts'
 import { createHarnessSessionState } from '../core/harness-session.ts'
 import { startLocalHarness, startTestHarness } from '../harness.fixture.ts'
@@ -39,6 +39,29 @@ test('what changes is told below, and every request goes on from the one before'
   expect(harness.diag).toMatchObject({ contextDeltasEmitted: 1, prefixInvalidations: 0 })
 })
 
+test.each([
+  ['a provider', startTestHarness],
+  ['this computer', startLocalHarness],
+])('a new day is told below, with a model of %s', async (_, start) => {
+  onTestFinished(() => void vi.useRealTimers())
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date('2026-12-23T14:59:00Z') })
+  const { ask, harness, model } = await start({
+    host: { getTimezone: () => 'Asia/Tokyo' },
+    answers: [['Evening.'], ['Morning.'], ['Noon.']],
+  })
+  await ask('Which day is it?')
+  vi.setSystemTime(new Date('2026-12-23T15:01:00Z'))
+  await ask('And now?')
+  await ask('And now?')
+  const [evening = [], morning = [], noon = []] = model.requests.map(({ body }) => body.messages)
+  expect(JSON.stringify(evening)).toContain("Today's date: Wed Dec 23 2026")
+  expect(morning.slice(0, evening.length)).toEqual(evening)
+  expect(JSON.stringify(morning.at(-1))).toMatch(/And now\?.*Today's date is now: Thu Dec 24 2026/)
+  expect(noon.slice(0, morning.length)).toEqual(morning)
+  expect(JSON.stringify(noon.at(-1))).not.toContain('date')
+  expect(harness.diag.prefixInvalidations).toBe(0)
+})
+
 test('the person’s goal and rules are learned from what the model reads', async () => {
   const { ask, harness, sessionID, engine } = await startLocalHarness({ answers: [['Yes.'], ['Done.']] })
   await Effect.runPromise(engine.sessions.prompt({ sessionID, text: 'Never push to main.', resume: false }))
@@ -56,17 +79,23 @@ test('Agent Tavik briefs the model, and begins a new epoch when the window fills
   const { ask, folder, harness, home, sent } = await startLocalHarness({
     window: 8192,
     neighbours: { tavik },
-    answers: Array.from({ length: 7 }, () => ['Yes.']),
+    answers: Array.from({ length: 8 }, () => ['Yes.']),
   })
   const [plugin] = tavik.plugins({ paths: { sessions: path.join(home, 'sessions') } })
   await Effect.runPromise(Effect.scoped(plugin!.effect(harness.engine)))
   await writeFile(path.join(folder, 'list.txt'), 'apples\n')
   await ask('Never push. Mend list.txt.')
-  for (let part = 1; part <= 5; part++) await ask(`Part ${part}. ${'Long story. '.repeat(400)}`)
+  for (let part = 1; part <= 5; part++) {
+    if (part === 3) await ask('Fass den Ordner legal niemals an')
+    await ask(`Part ${part}. ${'Long story. '.repeat(400)}`)
+  }
   await ask('Go on.')
-  expect(sent()[0]![1].content).toMatch(/^<step_zero_briefing>.*apples.*Mend list.txt\./s)
+  expect(sent()[0]![1].content).toMatch(/^<system-reminder>.*<step_zero_briefing>.*apples.*Mend list.txt\./s)
   const [before, last] = sent().slice(-2)
-  expect(before![1].content).toMatch(/^<conversation-checkpoint>.*GOAL CONTRACT\]\nNever push\. Mend list\.txt\./s)
+  expect(before![1].content).toMatch(
+    /<\/system-reminder>\n\n<conversation-checkpoint>.*GOAL CONTRACT\]\nNever push\. Mend list\.txt\./s,
+  )
+  expect(before![1].content).toContain('\nUser: Fass den Ordner legal niemals an\n')
   expect(last!.slice(0, before!.length)).toEqual(before)
   expect(harness.diag).toMatchObject({ tavikStepZeroBriefings: 1, tavikEpochRecompiles: 1, prefixInvalidations: 0 })
 })
@@ -99,6 +128,7 @@ test('a turn counts its steps and what it has done from its beginning, also when
 
 test.each([
   ['/goal Mend it.', true, 'active'],
+  ['/goal stop the flicker', true, 'active'],
   ['/goals are good', false, 'inactive'],
   ['Say [GOAL_COMPLETE].', true, 'inactive'],
 ])('%s', (typed, isGoalModeTurn, goalModeStatus) => {
@@ -129,11 +159,27 @@ test('files that were put back count as neither read nor changed', async () => {
   })
   await ask('Plan the roof.')
   const state = harness.sessionState(sessionID)
-  expect([...state.trackedFiles.keys()]).toEqual(['plan.md'])
+  expect([...state.trackedFiles.values()]).toMatchObject([{ relPath: 'plan.md' }])
   const { id: messageID } = (await transcript())[0]!
   await Effect.runPromise(engine.sessions.revert.stage({ sessionID, messageID, files: true }))
   await event('session.reverted')
   await expect.poll(() => state.trackedFiles.size).toBe(0)
+})
+
+test.each([
+  ['Wait for the build.', 4],
+  ['/goal Wait for the build.', 6],
+])('an agent that waits and waits ends some time, unless that is its goal: %s', async (prompt, turns) => {
+  const answers = Array.from({ length: turns + 1 }, () => ['I look again soon.'])
+  const { ask, engine, model, sessionID, wait } = await startTestHarness({ answers, config: { maxTurnSteps: 3 } })
+  await ask(prompt)
+  for (let look = 0; look < 5; look++) {
+    await Effect.runPromise(engine.sessions.synthetic({ sessionID, text: '<background-result>', resume: true }))
+    await wait()
+  }
+  expect(model.requests).toHaveLength(turns)
+  await ask('Is it built?')
+  expect(model.requests).toHaveLength(turns + 1)
 })
 
 test.each([

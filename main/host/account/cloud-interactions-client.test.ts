@@ -48,7 +48,7 @@ test('a session goes on once, however often the cloud offers it', async () => {
   const [first] = await Promise.all([...syncs, client.syncResumeQueueOnce()])
 
   expect(first).toEqual({ ok: true, autoInjectedIds: ['a/1'], confirmReadyItems: items.slice(1) })
-  const prompt = { conversationId: 'chat', cwd: '/project', prompt: 'Go on with a/1.', constraintRule: '' }
+  const prompt = { conversationId: 'chat', prompt: 'Go on with a/1.', constraintRule: '' }
   expect(prompts).toEqual([prompt])
   expect(events).toContainEqual({
     kind: 'pro_interaction_resumed',

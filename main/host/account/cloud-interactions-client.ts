@@ -21,7 +21,6 @@ export interface CloudInteractionsOptions {
 /** How an agent's session goes on with a person's answer. */
 export interface Resumption {
   readonly conversationId: string
-  readonly cwd: string
   readonly prompt: string
   /** What the answer forbids the agent from now on. */
   readonly constraintRule: string
@@ -81,8 +80,8 @@ export class CloudInteractionsClient {
     const confirmReadyItems: JsonRecord[] = []
     for (const item of listOf(json?.items, recordOf)) {
       if (left.aborted) break
-      const { id, boundCwd, boundSessionId } = readInteraction(item)
-      const resumption = this.#resumptionOf(item, boundSessionId || localSessionId, boundCwd || cwd)
+      const { id, boundSessionId } = readInteraction(item)
+      const resumption = this.#resumptionOf(item, boundSessionId || localSessionId)
       const { conversationId, constraintRule: appliedConstraintRule } = resumption
       if (item.deliveryMode !== 'auto_inject' || !conversationId) {
         const respondentLabel = textOf(item.respondentLabel) ?? ''
@@ -101,27 +100,24 @@ export class CloudInteractionsClient {
   async confirmAndFeedSession(confirmed: {
     readonly interactionId: string
     readonly conversationId?: string
-    readonly cwd?: string
     readonly choiceId?: string
     readonly freeformText?: string
   }) {
-    const { interactionId, choiceId, conversationId, cwd, freeformText } = confirmed
+    const { interactionId, choiceId, conversationId, freeformText } = confirmed
     const { json, error } = await this.#request('POST', ackPath(interactionId), {
       confirmPending: true,
       ...(choiceId && { choiceId }),
       ...(freeformText && { freeformText }),
     })
     if (!json) return { ok: false, injected: false, resumePrompt: '', ...(error && { error }) }
-    const { boundCwd, boundSessionId } = readInteraction(json)
-    const resumption = this.#resumptionOf(json, conversationId || boundSessionId, cwd || boundCwd)
+    const resumption = this.#resumptionOf(json, conversationId || readInteraction(json).boundSessionId)
     const injected = resumption.conversationId !== '' && (await this.#resume(interactionId, resumption, 'confirm'))
     return { ok: true, injected, resumePrompt: resumption.prompt }
   }
 
-  #resumptionOf(answered: JsonRecord, conversationId?: string, cwd?: string): Resumption {
+  #resumptionOf(answered: JsonRecord, conversationId?: string): Resumption {
     return {
       conversationId: conversationId || this.#options.getActiveConversationId(),
-      cwd: cwd || this.#options.getActiveCwd(),
       prompt: textOf(answered.resumePrompt) ?? '',
       constraintRule: textOf(answered.appliedConstraintRule) ?? '',
     }
@@ -165,7 +161,6 @@ function readInteraction(answered: JsonRecord) {
   return {
     id: textOf(interaction?.interactionId) ?? '',
     boundSessionId: textOf(binding?.localSessionId),
-    boundCwd: textOf(binding?.cwd),
   }
 }
 

@@ -1,5 +1,5 @@
 import { DesktopIpcChannels as channels } from '#shared/ipc/channels.ts'
-import type { AgentAck, AgentMessage, AgentRpcReply, AgentWorkerEvent, IdeEvent } from '#shared/ipc/events.ts'
+import type { AgentAck, AgentRpcReply, AgentWorkerEvent, IdeEvent, PageMessage } from '#shared/ipc/events.ts'
 import type {
   DesktopInitialState,
   NativeThemeState,
@@ -58,7 +58,7 @@ export function createDesktopBridge(port: ShellPort, initialState: DesktopInitia
       onSystemResume: (listener: () => void) => port.on(channels.SYSTEM_RESUME, () => listener()),
     },
     agent: {
-      postMessage: (message: AgentMessage) => port.send(channels.MESSAGE, message),
+      postMessage: (message: PageMessage) => port.send(channels.MESSAGE, message),
       onEvent: (listener: (event: AgentWorkerEvent) => void) => port.on(channels.EVENT, listener),
       onAck: (listener: (ack: AgentAck) => void) => port.on(channels.ACK, listener),
       onRpc: (listener: (reply: AgentRpcReply) => void) => port.on(channels.RPC, listener),

@@ -1,7 +1,7 @@
 import type { DesktopInitialState, DesktopStateSummary } from '#shared/ipc/initial-state.ts'
 import { desktopOs, getAppVersionLabel, getBuildInfo, isDevelopmentBuild } from '../../base/env/build-info.ts'
 import { isDevWalletOn } from '../../base/env/dev-wallet.ts'
-import { resolveLaunchWorkspace } from '../../base/env/launch-workspace.ts'
+import { askedFolder, resolveLaunchWorkspace } from '../../base/env/launch-workspace.ts'
 import { rendererOrigin } from '../../base/env/renderer-address.ts'
 import type { WorkspaceState } from '../../base/settings/desktop-store.ts'
 import { desktopShell } from '../../base/shell.ts'
@@ -30,10 +30,15 @@ export function readStateSummary(): DesktopStateSummary {
   }
 }
 
+let askedAtStart = askedFolder(process.argv.slice(2))
+
 /** What a new window's page begins with. */
 export function buildDesktopInitialState(): DesktopInitialState {
+  const asked = askedAtStart
+  askedAtStart = null
   return {
     ...readStateSummary(),
+    ...(asked && { askedFolder: asked }),
     bridgeVersion: 1,
     origin: rendererOrigin('index.html'),
     theme: currentWindowTheme(),

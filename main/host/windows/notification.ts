@@ -17,12 +17,15 @@ export function showDesktopNotification(
   if (!isEnabled || isSmokeExit() || window?.isFocused() || !notifications.isSupported()) return
   notifications.show({
     title: title.replace(/^Vantrel\s+/i, '').trim() || title,
-    body: shorten(body.replace(/\s+/g, ' ').trim()),
+    body: shorten(plain(body).replace(/\s+/g, ' ').trim()),
     onClick() {
       if (window) bringForward(window)
       onClick()
     },
   })
 }
+
+/** Desktops show Markdown as it is written. */
+const plain = (markdown: string) => markdown.replace(/\*\*|`+|^\s*#+\s+/gm, '')
 
 const shorten = (text: string) => (text.length > longestBody ? `${text.slice(0, longestBody - 1).trimEnd()}…` : text)

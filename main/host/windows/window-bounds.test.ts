@@ -11,6 +11,10 @@ const saved = { x: 100, y: 50, width: 1000, height: 700, isMaximized: true }
 test('the first window fits the display', () => {
   expect(computeWindowBounds(null, screens)).toEqual({ width: 1440, height: 907, isMaximized: false })
   expect(computeWindowBounds(null, [display(0, 1024, 700)])).toMatchObject({ width: 960, height: 680 })
+  // Full HD at 200 %, below a panel.
+  const small = [display(0, 960, 510)]
+  expect(computeWindowBounds(null, small)).toMatchObject({ width: 960, height: 510 })
+  expect(computeWindowBounds(saved, small)).toMatchObject({ width: 960, height: 510 })
 })
 
 test.each([

@@ -5,7 +5,7 @@ import type { WindowPlacement } from '../../base/settings/desktop-store.ts'
 const visibleWidth = 80
 const visibleHeight = 40
 
-/** Fits the place that a window had last to the displays that are there now. */
+/** Fits the place that a window had last to the displays that are there now. It is never larger than the main one. */
 export function computeWindowBounds(
   saved: WindowPlacement | null,
   screens: ReturnType<ShellScreens['all']>,
@@ -13,14 +13,14 @@ export function computeWindowBounds(
   const { workArea: main } = screens.find(({ primary }) => primary) ?? screens[0]!
   if (!saved) {
     return {
-      width: clamp(Math.round(0.8 * main.width), 960, 1440),
-      height: clamp(Math.round(0.84 * main.height), 680, 960),
+      width: within(960, Math.round(0.8 * main.width), Math.min(main.width, 1440)),
+      height: within(680, Math.round(0.84 * main.height), Math.min(main.height, 960)),
       isMaximized: false,
     }
   }
   const size = {
-    width: Math.max(720, Math.min(saved.width, main.width)),
-    height: Math.max(520, Math.min(saved.height, main.height)),
+    width: within(720, saved.width, main.width),
+    height: within(520, saved.height, main.height),
     isMaximized: saved.isMaximized,
   }
   const { x, y } = saved
@@ -37,4 +37,5 @@ function isVisible(x: number, y: number, display: Rect): boolean {
   )
 }
 
-const clamp = (value: number, least: number, most: number) => Math.min(Math.max(value, least), most)
+/** What there is room for comes before what is good to work in. */
+const within = (least: number, wanted: number, most: number) => Math.min(Math.max(least, wanted), most)

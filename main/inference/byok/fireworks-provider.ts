@@ -27,10 +27,9 @@ export const FireworksProvider = (options: OwnKeyOptions): EnginePlugin =>
       baseUrl: defaultFireworksBaseUrl,
       models: [model],
       missingKey:
-        'Fireworks API key is not configured. Add your Fireworks API key in Settings → Models → Fireworks (or set FIREWORKS_API_KEY).',
+        'Fireworks API key is not configured. Add your Fireworks API key in Settings → Own servers and keys (or set FIREWORKS_API_KEY).',
       chatUrl: assertFireworksBaseUrl,
       shape: shapeFireworksRequest,
-      retryDelayMs: (attempt) => 400 * attempt,
     },
     options,
   )

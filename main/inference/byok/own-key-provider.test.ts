@@ -37,7 +37,7 @@ test.each([
     { model: 'accounts/fireworks/routers/deepseek-v4p1-flash-1017-ultrafast', top_k: 40 },
   ],
 ] as const)('%s answers with the key of the person', async (id, body) => {
-  const answers = [{ status: 429 }, [{ think: 'Hm.' }, { call: 'glob', input: { pattern: '*' } }], ['Hello.']] as const
+  const answers = [{ status: 503 }, [{ think: 'Hm.' }, { call: 'glob', input: { pattern: '*' } }], ['Hello.']] as const
   const { ask, model, onTelemetry } = await start(id, answers)
   await ask('Hi')
   expect(model.requests).toHaveLength(3)
@@ -48,29 +48,39 @@ test.each([
 test('a busy service is asked again when it says so, unless that is much later', async () => {
   const busy = (seconds: number) =>
     ({ status: 429, error: 'Try later.', headers: { 'retry-after': `${seconds}` } }) as const
-  const answers = [busy(1), ['Hello.'], busy(3600)]
+  const spent = { status: 429, body: { error: { message: 'Pay first.', type: 'insufficient_quota' } } }
+  const answers = [busy(1), ['Hello.'], busy(3600), spent]
   const { ask, event, model, onTurnStatus, sessionID } = await start(
     'fireworks/deepseek-v4p1-flash-1017-ultrafast',
     answers,
   )
   const asked = performance.now()
   await ask('Hi')
-  expect(performance.now() - asked).toBeGreaterThan(1000)
+  expect(performance.now() - asked).toBeGreaterThan(3900)
   expect(onTurnStatus).toHaveBeenCalledExactlyOnceWith({
     phase: 'The provider is busy…',
-    detail: 'Next try in 1 s',
+    detail: 'Next try in 4 s',
     sessionId: sessionID,
   })
   await ask('Hi')
   const { message } = (await event('session.execution.failed')).error
   expect(message).toBe('Try later. (The provider can be asked again in 60 minutes.)')
-  expect(model.requests).toHaveLength(3)
+  await ask('Hi')
+  expect((await event('session.execution.failed', 2)).error.message).toBe('Pay first.')
+  expect(model.requests).toHaveLength(4)
 })
 
 test.each(Object.keys(services) as (keyof typeof services)[])('without a key %s gets no request', async (id) => {
   const { ask, event, model } = await start(id, [], ' ')
   await ask('Hi')
   expect((await event('session.execution.failed')).error.message).toContain('API key is not configured.')
+  expect(model.requests).toEqual([])
+})
+
+test('a key with a line break is refused and told to nobody', async () => {
+  const { ask, event, model } = await start('subq/subq-savant-1.4', [], 'first\nsecond')
+  await ask('Hi')
+  expect((await event('session.execution.failed')).error.message).toMatch(/holds a line break/)
   expect(model.requests).toEqual([])
 })
 

@@ -1,6 +1,7 @@
 import { Effect } from 'effect'
 import { define, type EnginePlugin, type ModelRecord, type SessionHooks } from '#platform/engine/index.ts'
 import { type JsonRecord, textOf } from '#shared/json/fields.ts'
+import { sanitizeInlineMediaInMessages } from '../cloud/media/sanitize-media.ts'
 import type { ProviderCallbacks } from '../kit/callbacks.ts'
 import { handleRequests } from '../kit/hooks.ts'
 import { buildProviderInfo } from '../kit/provider-records.ts'
@@ -26,12 +27,15 @@ export interface OwnKeyService {
   readonly chatUrl: (baseUrl: string | undefined) => string
   readonly shape: (body: JsonRecord) => JsonRecord
   readonly headers?: UpstreamHeaders
-  /** How long to wait when the service is busy. */
-  readonly retryDelayMs: (attempt: number, status: number) => number
 }
 
-const mostRetries = 2
-const passingStatuses = [429, 502, 503, 504]
+/** Before each further try, by the status of the refusal. A key that others use, too, is free again only after a while. */
+const waitsMs: Readonly<Record<number, readonly number[]>> = {
+  429: [4000, 8000, 16_000, 32_000],
+  502: [400, 800],
+  503: [400, 800],
+  504: [400, 800],
+}
 
 export function ownKeyProvider(service: OwnKeyService, options: OwnKeyOptions): EnginePlugin {
   const { id: providerID, name, baseUrl, models } = service
@@ -46,7 +50,7 @@ export function ownKeyProvider(service: OwnKeyService, options: OwnKeyOptions): 
       targetUrl: service.chatUrl(getBaseUrl?.()),
       method: request.method,
       headers: buildUpstreamHeaders(request.headers, { stripAuthorization: true, apiKey, ...service.headers }),
-      bodyText: JSON.stringify(service.shape(body)),
+      bodyText: JSON.stringify(service.shape(withReadableMedia(body))),
       signal: request.signal,
       meta: { modelId: `${providerID}/${textOf(body.model) ?? ''}`, sessionId },
     })
@@ -57,12 +61,11 @@ export function ownKeyProvider(service: OwnKeyService, options: OwnKeyOptions): 
   }
 
   const decideRetry = (failure: SessionHooks['retry']) => {
-    const { attempt, error } = failure
-    const { status = 0 } = error
-    const isPassing = attempt <= mostRetries && passingStatuses.includes(status)
-    failure.decision = isPassing
-      ? retryLater(failure, service.retryDelayMs(attempt, status), options)
-      : { retry: false, delayMs: 0 }
+    const { message, response, status = 0 } = failure.error
+    // Nothing is left to spend, and waiting brings none.
+    const isSpent = `${message} ${response?.body}`.includes('insufficient_quota')
+    const waitMs = isSpent ? undefined : waitsMs[status]?.[failure.attempt - 1]
+    failure.decision = waitMs ? retryLater(failure, waitMs, options) : { retry: false, delayMs: 0 }
   }
 
   return define({
@@ -76,3 +79,7 @@ export function ownKeyProvider(service: OwnKeyService, options: OwnKeyOptions): 
     }),
   })
 }
+
+/** A broken picture would make the service refuse every later request of the conversation. */
+const withReadableMedia = (body: JsonRecord): JsonRecord =>
+  Array.isArray(body.messages) ? { ...body, messages: sanitizeInlineMediaInMessages(body.messages) } : body

@@ -28,7 +28,6 @@ export const SubqProvider = (options: OwnKeyOptions): EnginePlugin =>
       chatUrl: subqChatCompletionsUrl,
       shape: shapeSubqRequest,
       headers: { clientHeader: engineNames.clientID },
-      retryDelayMs: (_, status) => (status === 429 ? 1000 : 400),
     },
     options,
   )

@@ -8,6 +8,8 @@ test.each([
   ['Original request: Add a button\n\nRecent conversation: …', 'Add a button'],
   ['Current title: Parser\nOriginal request: Add a button', ''],
   ['word '.repeat(20), `${'word '.repeat(11)}wo...`],
+  ['My password is hunter2, log in', 'My password is … log in'],
+  ['Use password: hunter2 and sk-proj-abcdefgh', 'Use password: … and [REDACTED]'],
   [' ', 'Local Chat'],
 ])('%j is called %j', (text, title) => {
   expect(

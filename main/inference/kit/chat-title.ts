@@ -1,5 +1,6 @@
 import type { SessionHooks } from '#platform/engine/index.ts'
 import { listOf, recordOf, textOf } from '#shared/json/fields.ts'
+import { titleWithoutSecrets } from '#shared/text/title-without-secrets.ts'
 
 const noTitle = 'Local Chat'
 const longest = 60
@@ -20,7 +21,7 @@ export function nameByFirstPrompt(title: SessionHooks['title']): void {
 export function deriveLocalChatTitle(messages: readonly unknown[]): string {
   const text = messages.map(messageText).filter(Boolean).join('\n').trim()
   if (/\bCurrent title:\s*\S/i.test(text)) return ''
-  const [line = noTitle] = firstPrompt(text)
+  const [first = noTitle] = firstPrompt(text)
     .replace(/<system-reminder>[\s\S]*?<\/system-reminder>|<context_delta[\s\S]*?<\/context_delta>/gi, ' ')
     .split('\n')
     .map((line) =>
@@ -30,6 +31,7 @@ export function deriveLocalChatTitle(messages: readonly unknown[]): string {
         .trim(),
     )
     .filter(Boolean)
+  const line = titleWithoutSecrets(first)
   return line.length > longest ? `${line.slice(0, longest - 3).trimEnd()}...` : line
 }
 

@@ -12,6 +12,12 @@ test.each([
   ['AKIAABCDEFGHIJKLMNOP', '[REDACTED_AWS_KEY]', 1],
   ['XAKIAABCDEFGHIJKLMNOP', 'XAKIAABCDEFGHIJKLMNOP', 0],
   ['DB_PASSWORD=hunter2;x', 'DB_PASSWORD=[REDACTED];x', 1],
+  ['EMPTY_TOKEN=\nDB_PASSWORD=a', 'EMPTY_TOKEN=\nDB_PASSWORD=[REDACTED]', 1],
+  [`password = "hunter2", secret='a b'`, `password = "[REDACTED]", secret='a b'`, 1],
+  ['api_key = abc # mine\ncookie = d', 'api_key = [REDACTED] # mine\ncookie = [REDACTED]', 2],
+  ['const token = await sign(user)', 'const token = await sign(user)', 0],
+  ['f(token=read(a, b)); <A token={b}/>', 'f(token=read(a, b)); <A token={b}/>', 0],
+  ['if (token === null) token = null; const secret => {', 'if (token === null) token = null; const secret => {', 0],
   ['AWS_SECRET_KEY: "abcdef123"', 'AWS_SECRET_KEY: "[REDACTED]"', 1],
   ['{"apiKey":"a\\"b","name":"x"}', '{"apiKey":"[REDACTED]","name":"x"}', 1],
   ['id-eyJhbGciOi.eyJzdWIi.c2ln-x y', 'id-[REDACTED] y', 1],
@@ -41,9 +47,12 @@ test('messages lose only what was said', () => {
       ],
     },
     { role: 'tool', tool_call_id: 'token=abc', content: 'fine' },
+    {
+      tool_calls: [{ function: { name: 'write', arguments: JSON.stringify({ text: 'token="abc"\n', secret: 'd' }) } }],
+    },
   ]
   const { value, redactedCount } = redactMessageSecrets(messages)
-  expect(redactedCount).toBe(1)
+  expect(redactedCount).toBe(3)
   expect(value[0]).toEqual({
     role: 'user',
     content: [
@@ -52,4 +61,9 @@ test('messages lose only what was said', () => {
     ],
   })
   expect(value[1]).toBe(messages[1])
+  expect(value[2]).toEqual({
+    tool_calls: [
+      { function: { name: 'write', arguments: '{"text":"token=\\"[REDACTED]\\"\\n","secret":"[REDACTED]"}' } },
+    ],
+  })
 })

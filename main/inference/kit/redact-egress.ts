@@ -1,4 +1,4 @@
-import { type JsonRecord, recordOf } from '#shared/json/fields.ts'
+import { type JsonRecord, parseRecord, recordOf } from '#shared/json/fields.ts'
 
 /**
  * Takes secrets out of what goes to a model on another computer. It is stricter than the redaction of logs where code
@@ -6,6 +6,8 @@ import { type JsonRecord, recordOf } from '#shared/json/fields.ts'
  */
 
 const REDACTED = '[REDACTED]'
+/** What can stand in the place of a secret. */
+export const secretMark: RegExp = /\[REDACTED(?:_[A-Z]+)*\]/
 const token = String.raw`[\w.~+/=-]`
 
 /** What the known kinds of keys begin with. */
@@ -24,6 +26,12 @@ const keyForms = [
 ].join('|')
 
 const secretNames = 'token|secret|api_?key|password|cookie|authorization|accessToken|refreshToken'
+const secretMember = new RegExp(`^(?:${secretNames})$`, 'i')
+
+const assignment = String.raw`(?:token|api_?key|secret|password|cookie)[ \t]*=`
+/** Code that finds a secret, and what says that there is none. */
+const noSecret = String.raw`(?![=>]|\$?[([{]|[a-z_.]+\(.{0,200}\)|(?:null|nil|none|undefined|true|false)\b)`
+const word = '[^\\s&"\'`;]+'
 
 /** At the beginning of a token: it is none without a digit or a capital letter. */
 const looksRandom = String.raw`(?=[\w-]{0,200}[A-Z0-9])`
@@ -50,8 +58,11 @@ const replacements: readonly (readonly [RegExp, string])[] = [
   [new RegExp(String.raw`(?<!\w)hf_(?:[A-Za-z0-9]{10,}|${looksRandom}[\w-]{8,})`, 'g'), REDACTED],
   [new RegExp(String.raw`(?<!\w)re_${looksRandom}[\w-]{10,}`, 'g'), REDACTED],
   [/(?<![\w-])(?=[\w-]+\.[\w-]{4,}\.[\w-]{4})((?:[\w-]*?-)??)eyJ[\w-]+\.[\w-]+\.[\w-]+/g, `$1${REDACTED}`],
-  [/((?:token|api_?key|secret|password|cookie)\s*=\s*)[^\s&"';]+/gi, `$1${REDACTED}`],
-  [new RegExp(String.raw`("(?:${secretNames})"\s*:\s*")(?:[^"\\]|\\.)*`, 'gi'), `$1${REDACTED}`],
+  [new RegExp(String.raw`(${assignment}[ \t]*(["'\x60]))(?:\\.|(?!\2)[^\s\\])+(?=\2)`, 'gi'), `$1${REDACTED}`],
+  [new RegExp(`(${assignment})${noSecret}${word}`, 'gi'), `$1${REDACTED}`],
+  // Behind a blank mostly stands code.
+  [new RegExp(String.raw`(${assignment}[ \t]+)${noSecret}${word}(?=[ \t]*(?:$|;|#|--|/[/*]))`, 'gim'), `$1${REDACTED}`],
+  [new RegExp(String.raw`("(?:${secretNames})"\s*:\s*")(?:[^"\\\r\n]|\\.)*`, 'gi'), `$1${REDACTED}`],
 ]
 
 /** Each of these counts as often as it is found. */
@@ -80,12 +91,12 @@ export function redactSecretsInText(text: string): Redacted<string> {
   return { value, redactedCount }
 }
 
-/** Goes through all texts of a JSON value. What holds no secret stays the same object. */
+/** Goes through all texts of a JSON value, also of one that is written as a text. What holds no secret stays the same object. */
 export function redactSecretsInValue<Value>(value: Value): Redacted<Value>
 export function redactSecretsInValue(value: unknown): Redacted<unknown> {
   if (typeof value === 'string') return redactSecretsInText(value)
   if (typeof value !== 'object' || value === null) return { value, redactedCount: 0 }
-  const entries = Object.entries(value).map(([name, member]) => [name, redactSecretsInValue(member)] as const)
+  const entries = Object.entries(value).map(([name, member]) => [name, redactMember(name, member)] as const)
   const redactedCount = entries.reduce((sum, [, member]) => sum + member.redactedCount, 0)
   if (redactedCount === 0) return { value, redactedCount }
   const members = entries.map(([name, member]) => [name, member.value] as const)
@@ -93,6 +104,16 @@ export function redactSecretsInValue(value: unknown): Redacted<unknown> {
     value: Array.isArray(value) ? members.map(([, member]) => member) : Object.fromEntries(members),
     redactedCount,
   }
+}
+
+function redactMember(name: string, member: unknown): Redacted<unknown> {
+  if (typeof member !== 'string' || !member) return redactSecretsInValue(member)
+  if (secretMember.test(name)) return { value: REDACTED, redactedCount: 1 }
+  // Of a call: a mark in the wrong place would make them unreadable for the server.
+  const given = name === 'arguments' && parseRecord(member)
+  if (!given) return redactSecretsInText(member)
+  const { value, redactedCount } = redactSecretsInValue(given)
+  return { value: redactedCount > 0 ? JSON.stringify(value) : member, redactedCount }
 }
 
 /** What models and tools have said; roles, names and ids have to stay as they are. */

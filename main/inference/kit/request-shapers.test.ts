@@ -59,6 +59,26 @@ test('Zuzurav, Ergo and Tavik', () => {
   expect(calm).toMatchObject({ temperature: 0.6, reasoning_effort: 'off', enable_thinking: false, max_tokens: 9 })
 })
 
+test('a server of another make gets only what all understand', () => {
+  const tools = [{ function: { name: 'read' } }]
+  const body = { model: 'm', messages: [], tools, stream: true, max_tokens: 9, reasoning_effort: 'high', seed: 1 }
+  const common = [
+    'frequency_penalty',
+    'messages',
+    'model',
+    'presence_penalty',
+    'stream',
+    'stream_options',
+    'temperature',
+  ]
+  for (const shape of [shapeTavikRequest, shapeQwen4Request]) {
+    const fields = (contextTokens: number, takesTools: boolean) =>
+      Object.keys(shape(body, { foreignModel: { contextTokens, takesTools } })).sort()
+    expect(fields(32_768, true)).toEqual([...common, 'tools', 'top_p'])
+    expect(fields(65_536, false)).toEqual([...common, 'top_p', 'max_tokens'].sort())
+  }
+})
+
 test('reminders after a tool turn do not end it', () => {
   const reminder = { role: 'user', content: [{ type: 'text', text: ' <system-reminder>Go on.</system-reminder>' }] }
   expect(endsWithToolTurn([{ role: 'assistant', tool_calls: [{}] }, reminder])).toBe(true)

@@ -1,6 +1,8 @@
 import { type JsonRecord, listOf, numberOf, recordOf, textOf } from '#shared/json/fields.ts'
 import { isErgoLocalModelId } from '#shared/models/model-ids.ts'
 import { normalizeQwen4ReasoningEffort } from '../../local-servers/protocol/qwen4-limits.ts'
+import type { ForeignModel } from '../../local-servers/qwen4/chat-model.ts'
+import { sanitizeInlineMediaInMessages } from '../cloud/media/sanitize-media.ts'
 import type { RepeatLevel } from './callbacks.ts'
 import { messageText } from './chat-title.ts'
 import { reasoningRepeatLevel } from './reasoning-repeat.ts'
@@ -16,8 +18,8 @@ export interface ShapeOptions {
   readonly deterministic?: boolean
   /** What the program has noticed; the thoughts in the messages are looked at besides. */
   readonly repeatSamplingBump?: RepeatLevel
-  /** What the server calls its model, when it wants to hear that. */
-  readonly wantedModel?: string
+  /** Present when a server of another make answers. */
+  readonly foreignModel?: ForeignModel
 }
 
 const wireModel = 'qwen4-35b-a3b'
@@ -31,9 +33,9 @@ export function shapeQwen4Request(
   { visionReady, ...options }: ShapeOptions & { readonly visionReady?: boolean },
 ): JsonRecord {
   const topK = numberOf(body.top_k) ?? 0
-  return {
+  const shaped = {
     ...ensureStreamUsage(body),
-    model: options.wantedModel ?? wireModel,
+    model: wireModel,
     ...qwen4Sampling(body, options),
     top_p: body.top_p ?? usualTopP,
     top_k: topK >= 1 ? Math.min(usualTopK, Math.floor(topK)) : usualTopK,
@@ -41,7 +43,8 @@ export function shapeQwen4Request(
     preserve_thinking: typeof body.preserve_thinking === 'boolean' ? body.preserve_thinking : true,
     ...withMessages(body, (messages) => {
       if (visionReady) {
-        return stripUnsupportedMedia(messages, omitted('local Qwen4 35B-A3B does not support audio/video input'), true)
+        const notice = omitted('local Qwen4 35B-A3B does not support audio/video input')
+        return withReadablePictures(stripUnsupportedMedia(messages, notice, true))
       }
       const notice = omitted(
         'install the Qwen4 Vision companion (0.9 GB) in Local Models settings to enable image input',
@@ -49,7 +52,12 @@ export function shapeQwen4Request(
       return replaceImageReadErrors(stripUnsupportedMedia(messages, notice), notice)
     }),
   }
+  return asUnderstood(shaped, options.foreignModel)
 }
+
+/** One that the server can't read would make it refuse this request, and each later one of the conversation. */
+const withReadablePictures = (messages: readonly unknown[]) =>
+  sanitizeInlineMediaInMessages(messages, { omitWebp: true })
 
 function qwen4Sampling(body: JsonRecord, options: ShapeOptions): JsonRecord {
   const neutral = { repeat_penalty: 1, presence_penalty: 0, frequency_penalty: 0 }
@@ -133,9 +141,10 @@ export function shapeTavikRequest(
   const level = repeatLevel(body, options)
   const effort = level === 2 ? 'off' : (options.reasoningEffort ?? 'low')
   const { enable_thinking, ...others } = ensureStreamUsage(body)
-  return {
+  const shaped = {
     ...others,
-    model: options.wantedModel ?? wireModel,
+    ...withMessages(body, withReadablePictures),
+    model: wireModel,
     ...tavikSampling[level],
     top_p: usualTopP,
     top_k: usualTopK,
@@ -144,6 +153,26 @@ export function shapeTavikRequest(
     reasoning_effort: effort,
     ...(effort === 'off' && { enable_thinking: false }),
     max_tokens: (numberOf(body.max_tokens) ?? 0) > 0 ? body.max_tokens : maxOutputTokens,
+  }
+  return asUnderstood(shaped, options.foreignModel)
+}
+
+/** Every make of server understands these, and each refuses some of the others. */
+const commonFields = [
+  ...['messages', 'tools', 'stream', 'stream_options', 'temperature', 'top_p'],
+  ...['presence_penalty', 'frequency_penalty'],
+]
+/** In tokens. Some refuse a prompt that leaves less room than the answer may take, and in a small one it often does. */
+const roomyWindow = 65_536
+
+function asUnderstood(body: JsonRecord, foreignModel: ForeignModel | undefined): JsonRecord {
+  if (!foreignModel) return body
+  const { contextTokens, name = body.model, takesTools } = foreignModel
+  const common = commonFields.filter((field) => field in body && (takesTools || field !== 'tools'))
+  return {
+    model: name,
+    ...Object.fromEntries(common.map((field) => [field, body[field]])),
+    ...((contextTokens ?? 0) >= roomyWindow && { max_tokens: body.max_tokens }),
   }
 }
 

@@ -17,6 +17,9 @@ export function buildUpstreamHeaders(given: Headers, options: UpstreamHeaders): 
   headers.delete('content-length')
   if (options.stripAuthorization) headers.delete('authorization')
   const key = options.apiKey?.trim()
+  // The refusal of such a header would repeat it.
+  if (key && !/^[ -~]+$/.test(key))
+    throw new Error('The API key holds a line break, or a letter that no key has. Enter it anew.')
   if (key) headers.set('authorization', /^bearer /i.test(key) ? key : `Bearer ${key}`)
   if (options.setStreamAcceptHeader && options.isStream) headers.set('accept', 'text/event-stream')
   if (options.ensureJsonContentType && options.hasBody && !headers.has('content-type')) {

@@ -58,7 +58,7 @@ export function createBackends(options: QuorlixProviderOptions): Readonly<Record
           ...shaping,
           reasoningEffort: effort(),
           visionReady: options.isQwen4VisionReady?.() ?? false,
-          wantedModel: options.getQwen4WantedModel?.(),
+          foreignModel: options.getForeignModel?.(),
         }),
       get starting() {
         return { phase: `Preparing ${qwen4Name()}…`, detail: 'Checking local Quorlix server' }

@@ -1,3 +1,4 @@
+import type { ForeignModel } from '../../local-servers/qwen4/chat-model.ts'
 import type { ProviderCallbacks, TurnStatus } from '../kit/callbacks.ts'
 
 /** A server's context size is undefined while it hasn't told one. Everything that starts a server gives its address. */
@@ -14,8 +15,8 @@ export interface QuorlixProviderOptions extends ProviderCallbacks {
 
   readonly ensureQwen4ServerBaseUrl: (sessionId: string) => Promise<string>
   readonly restartQwen4Server?: (sessionId: string) => Promise<unknown>
-  /** What requests call the model of the server on this computer, where that matters. */
-  readonly getQwen4WantedModel?: () => string | undefined
+  /** Present when the server on this computer is of another make. */
+  readonly getForeignModel?: () => ForeignModel | undefined
   readonly getQwen4StartupStatus?: () => Omit<TurnStatus, 'sessionId'> | null | undefined
   readonly getQwen4ContextLimit?: () => number | undefined
   readonly getQwen4ModelDisplayName?: () => string | undefined

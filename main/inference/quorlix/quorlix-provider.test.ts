@@ -59,6 +59,15 @@ test('only servers of this program are started again', async () => {
   expect(remote.model.requests).toHaveLength(2)
 })
 
+test('what a template refuses is sent again in a form that it takes', async () => {
+  const refusal = { status: 400, error: 'Conversation roles must alternate user/assistant/…' }
+  const { ask, model } = await start('qwen4-35b-a3b', [{ status: 400 }, refusal, ['Hello.']])
+  await ask('Hi')
+  await ask('Are you there?')
+  const said = model.requests.map(({ body }) => body.messages.slice(1).map(({ content }) => content))
+  expect(said.slice(1)).toEqual([['Hi', 'Are you there?'], ['Hi\n\nAre you there?']])
+})
+
 test('only the answer of a turn tells how it comes along', async () => {
   const [onStreamProgress, onTelemetry] = [vi.fn(), vi.fn()]
   const answers = [['Hello.'], ['They greeted each other.']]

@@ -7,6 +7,7 @@ import { indexToolParameterTypes, type ToolParameterTypes } from '../../local-se
 import { tell } from '../kit/callbacks.ts'
 import { nameByFirstPrompt } from '../kit/chat-title.ts'
 import { handleRequests, reportStartup } from '../kit/hooks.ts'
+import { inPlainForm, PlainServers } from '../kit/plain-form.ts'
 import { createPreemption, type PreemptibleRequest, wrapPreemptibleStream } from '../kit/preemptible-stream.ts'
 import { buildProviderInfo } from '../kit/provider-records.ts'
 import { createTrackedFetch } from '../kit/tracked-fetch.ts'
@@ -56,6 +57,7 @@ class QuorlixRequests {
   readonly #backends: ReturnType<typeof createBackends>
   readonly #preemptible: ReturnType<typeof createPreemption>
   readonly #tracked = createTrackedFetch<QuorlixRequestMeta>()
+  readonly #plain = new PlainServers()
   /** Which server answered a session's last turn. */
   readonly #lastBackends = new Map<string, BackendName>()
 
@@ -83,10 +85,11 @@ class QuorlixRequests {
     })
     request.signal.throwIfAborted()
     const targetUrl = backend.chatUrl(baseUrl)
-    if (isTurn && name === 'qwen4') this.#files.servedBy(sessionId, baseUrl)
+    if (isTurn && name === 'qwen4' && !this.#options.getForeignModel?.()) this.#files.servedBy(sessionId, baseUrl)
 
     const bodyText = JSON.stringify(
-      backend.shape(body, {
+      // What is asked beside a turn isn't asked again when it's refused.
+      backend.shape(isTurn ? this.#plain.shape(name, body) : inPlainForm(body), {
         deterministic: this.#options.isDeterministic,
         repeatSamplingBump: this.#options.shouldBumpSampling?.(sessionId),
       }),
@@ -138,10 +141,11 @@ class QuorlixRequests {
 
   async decideRetry(failure: SessionHooks['retry']): Promise<void> {
     const { attempt, error, model, sessionID: sessionId } = failure
-    const { getStartupStatus, restart, retryDelayMs } = this.#backends[this.#choose(model.id)]
-    failure.decision = { retry: false, delayMs: 0 }
+    const name = this.#choose(model.id)
+    const { getStartupStatus, restart, retryDelayMs } = this.#backends[name]
+    failure.decision = { retry: this.#plain.learn(name, error.message), delayMs: 0 }
     const isPassing = error.status === 502 || error.status === 503 || (error.status === undefined && restart)
-    if (!isPassing || attempt > 2) return
+    if (failure.decision.retry || !isPassing || attempt > 2) return
     try {
       if (restart) {
         const onStatus = (status: Status) => this.#tellStatus(sessionId, status)

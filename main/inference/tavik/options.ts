@@ -1,5 +1,6 @@
 import type { InferenceRoute } from '../../exec/routing/route.ts'
 import type { RouteTelemetry } from '../../host/ipc/telemetry.ts'
+import type { ForeignModel } from '../../local-servers/qwen4/chat-model.ts'
 import type { ProviderCallbacks, TurnStatus } from '../kit/callbacks.ts'
 import type { ThinkingBudgetHit } from './cap-thinking-stream.ts'
 import type { ThinkingCap } from './thinking-budget.ts'
@@ -12,8 +13,8 @@ export interface TavikProviderOptions extends ProviderCallbacks {
   /** Starts the server on this computer if need be. Both give its address. */
   readonly ensureQwen4ServerBaseUrl?: (sessionId: string) => Promise<string>
   readonly restartQwen4Server?: (sessionId: string) => Promise<string>
-  /** What requests call the model of the server on this computer, where that matters. */
-  readonly getQwen4WantedModel?: () => string | undefined
+  /** Present when the server on this computer is of another make. */
+  readonly getForeignModel?: () => ForeignModel | undefined
   readonly getQwen4StartupStatus?: () => Omit<TurnStatus, 'sessionId'> | null | undefined
   /** A person's request goes before whatever was sent in advance. */
   readonly onBeforeQwen4Request?: () => void

@@ -86,6 +86,15 @@ test('a model that thinks for too long has to act', async () => {
   expect(next!.messages.map(({ content }: { content: string }) => content).join()).not.toContain('carry_forward')
 })
 
+test('a template that refuses what follows long thoughts gets it in plain form', async () => {
+  const long = { think: 'x'.repeat(2000) }
+  const refusal = { status: 400, error: 'Conversation roles must alternate.' }
+  await start([[long, { until: new Promise(() => {}) }], refusal, ['Done.']])
+  await run.ask('Think hard.')
+  expect(await lastText()).toBe('reasoningDone.')
+  expect(run.model.requests.at(-1)!.body.messages.at(-1).content).toMatch(/^Think hard\.\n\n<thinking_cap/)
+})
+
 test('whoever steers also cuts short the answer that has taken the place of long thoughts', async () => {
   const cancellers: ((() => void) | null)[] = []
   const forever = { until: new Promise(() => {}) }

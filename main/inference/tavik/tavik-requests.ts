@@ -7,14 +7,16 @@ import { rewriteQwen4ToolCallResponse } from '../../local-servers/protocol/tool-
 import { indexToolParameterTypes, type ToolParameterTypes } from '../../local-servers/protocol/tool-parameters.ts'
 import { tell } from '../kit/callbacks.ts'
 import { reportStartup } from '../kit/hooks.ts'
+import { inPlainForm, PlainServers } from '../kit/plain-form.ts'
 import { createPreemption, type PreemptibleRequest, wrapPreemptibleStream } from '../kit/preemptible-stream.ts'
 import { redactMessageSecrets } from '../kit/redact-egress.ts'
-import { shapeTavikRequest } from '../kit/request-shapers.ts'
+import { type ShapeOptions, shapeTavikRequest } from '../kit/request-shapers.ts'
 import { createTrackedFetch } from '../kit/tracked-fetch.ts'
 import { buildUpstreamHeaders } from '../kit/upstream-headers.ts'
 import type { WorkspaceFiles } from '../kit/workspace-files.ts'
 import { capThinkingStream, type ThinkingBudgetHit } from './cap-thinking-stream.ts'
 import { type Destination, localDestination, remoteDestination, workspaceOptions } from './destination.ts'
+import { secretsAtWork } from './hides-secrets.ts'
 import { isScaffold, type TavikProviderOptions } from './options.ts'
 import { postPrefixPrewarm } from './prefix-prewarm.ts'
 import { createRequestWriter } from './request-writer.ts'
@@ -42,6 +44,7 @@ export class TavikRequests {
   readonly #rootOf: (sessionId: string) => Promise<string>
   readonly #preemptible: ReturnType<typeof createPreemption>
   readonly #tracked = createTrackedFetch<TavikRequestMeta>()
+  readonly #plain = new PlainServers()
   /** Where the last request of a session's turn went. */
   readonly #destinations = new Map<string, Destination>()
   /** How often in a row a session's model has thought for too long. */
@@ -62,7 +65,7 @@ export class TavikRequests {
     const destination = await this.#findDestination(sessionId, request.signal)
     if (!destination) return askScaffold(event, 'agent-tavik-scaffold-fallback')
     request.signal.throwIfAborted()
-    const wantedModel = destination.route ? undefined : this.#options.getQwen4WantedModel?.()
+    const foreignModel = destination.route ? undefined : this.#options.getForeignModel?.()
     const { body, scrubbedSecretsCount } = withoutSecrets(event.body, destination)
     const meta = {
       modelId: AGENT_TAVIK_MODEL_OPTION_ID,
@@ -72,25 +75,35 @@ export class TavikRequests {
 
     if (kind !== 'primary') {
       const write = createRequestWriter(destination, request.headers, request.signal)
-      const outgoing = await write(shapeTavikRequest(body, { reasoningEffort: 'off', wantedModel }))
+      // Nobody asks again when this is refused.
+      const outgoing = await write(shapeTavikRequest(inPlainForm(body), { reasoningEffort: 'off', foreignModel }))
       event.request = this.#tracked.buildTrackedRequest({ ...outgoing, meta })
       return
     }
 
     this.#noteTurn(sessionId, destination, scrubbedSecretsCount)
     const { maxThinkingTokens, reasoningEffort } = this.#thinkingBudget(sessionId)
-    this.#prewarm(destination, body, reasoningEffort)
+    if (!foreignModel) {
+      this.#files.servedBy(sessionId, destination.baseUrl, workspaceOptions(destination))
+      this.#prewarm(destination, body, reasoningEffort)
+    }
     const running = this.#preemptible(sessionId, request.signal)
     const write = createRequestWriter(destination, request.headers, running.signal)
     const repeatSamplingBump = this.#options.shouldBumpSampling?.(sessionId)
-    const outgoing = await write(shapeTavikRequest(body, { reasoningEffort, repeatSamplingBump, wantedModel }))
-    const continueAfterCap = async ({ truncatedDraft }: ThinkingBudgetHit) => {
+    const { baseUrl } = destination
+    const shape = (asked: JsonRecord, options: ShapeOptions) =>
+      write(shapeTavikRequest(this.#plain.shape(baseUrl, asked), { ...options, foreignModel }))
+    const outgoing = await shape(body, { reasoningEffort, repeatSamplingBump })
+    const continueAfterCap = async ({ truncatedDraft }: ThinkingBudgetHit): Promise<Response> => {
       const carried = { role: 'user', content: buildThinkingCarryForward(truncatedDraft) }
       const messages = [...listOf(body.messages, recordOf), carried]
-      const { targetUrl, bodyText, ...init } = await write(
-        shapeTavikRequest({ ...body, messages }, { reasoningEffort: 'off', wantedModel }),
-      )
-      return this.#withCalls(await modelFetch(targetUrl, { ...init, body: bodyText }), meta)
+      const ask = async () => {
+        const { targetUrl, bodyText, ...init } = await shape({ ...body, messages }, { reasoningEffort: 'off' })
+        return modelFetch(targetUrl, { ...init, body: bodyText })
+      }
+      const answer = await ask()
+      const isRefused = !answer.ok && this.#plain.learn(baseUrl, await answer.text())
+      return this.#withCalls(isRefused ? await ask() : answer, meta)
     }
     event.request = this.#tracked.buildTrackedRequest({
       ...outgoing,
@@ -120,8 +133,10 @@ export class TavikRequests {
     const { attempt, error, sessionID: sessionId } = failure
     const isPassing = error.status === undefined || error.status === 502 || error.status === 503
     failure.decision = { retry: false, delayMs: 0 }
-    const route = this.#destinations.get(sessionId)?.route
-    if (route) {
+    const { baseUrl = '', route } = this.#destinations.get(sessionId) ?? {}
+    if (this.#plain.learn(baseUrl, error.message)) {
+      failure.decision = { retry: true, delayMs: 0 }
+    } else if (route) {
       failure.decision = await decideRemoteRetry(route, failure, isPassing)
     } else if (isPassing && attempt <= 2) {
       failure.decision = await this.#restart(sessionId)
@@ -161,7 +176,7 @@ export class TavikRequests {
 
   #noteTurn(sessionId: string, destination: Destination, scrubbedSecretsCount: number) {
     this.#destinations.set(sessionId, destination)
-    this.#files.servedBy(sessionId, destination.baseUrl, workspaceOptions(destination))
+    secretsAtWork.of(sessionId).areHidden = destination.scrubsSecrets
     this.#options.onRouteTelemetry?.({
       sessionId,
       ...locationOf(destination.route),

@@ -1,5 +1,6 @@
 import { engineNames, modelFetch } from '#platform/engine/index.ts'
 import { normalizeQwen4ReasoningEffort } from '../protocol/qwen4-limits.ts'
+import type { ForeignModel } from './chat-model.ts'
 
 /** How the prompts of the next turn will begin. A server that reads something else does it for nothing. */
 export interface PromptOpening {
@@ -7,8 +8,8 @@ export interface PromptOpening {
   /** As the person has chosen it. */
   readonly reasoningEffort?: string
   readonly tools?: readonly unknown[]
-  /** What requests call the model, where that matters. */
-  readonly model?: string
+  /** Present when a server of another make answers. */
+  readonly foreignModel?: ForeignModel
 }
 
 /** It takes a look at the working folder; undefined as long as nobody knows. */
@@ -23,22 +24,16 @@ const headers = {
   'x-vantrel-prewarm': '1',
 }
 const usualModel = 'qwen4-35b-a3b'
-/** Makes a server without a prewarm of its own read the prompt, and next to nothing else. */
-const oneToken = {
-  max_tokens: 1,
-  temperature: 0,
-  repeat_penalty: 1,
-  presence_penalty: 0,
-  frequency_penalty: 0,
-  reasoning_effort: 'off',
-  stream: true,
-}
+/** Makes a server without a prewarm of its own read the prompt, and next to nothing else. Every make understands it. */
+const oneToken = { max_tokens: 1, temperature: 0, stream: true }
 
 /** Lets a server read a beginning ahead of time, and gives its answer. */
 export async function prewarmPrefix(root: string, prefix: PromptPrefix, signal: AbortSignal): Promise<Response> {
   const opening = await prefix
   if (!opening) throw new Error('Nobody knows yet how the next prompt begins.')
-  const { model = usualModel, reasoningEffort, system, tools } = opening
+  const { foreignModel, reasoningEffort, system } = opening
+  const model = foreignModel?.name ?? usualModel
+  const tools = foreignModel?.takesTools === false ? undefined : opening.tools
   const effort = reasoningEffort === undefined ? undefined : normalizeQwen4ReasoningEffort(reasoningEffort)
   const post = async (path: string, body: object) => {
     const response = await modelFetch(root + path, { method: 'POST', headers, body: JSON.stringify(body), signal })
@@ -47,8 +42,10 @@ export async function prewarmPrefix(root: string, prefix: PromptPrefix, signal: 
     return response
   }
   const messages = [{ role: 'system', content: system }]
-  const answer = await post('/v1/prefix/prewarm', { model, reasoning_effort: effort, messages, tools })
-  if (![404, 405, 501].includes(answer.status)) return answer
+  if (!foreignModel) {
+    const answer = await post('/v1/prefix/prewarm', { model, reasoning_effort: effort, messages, tools })
+    if (![404, 405, 501].includes(answer.status)) return answer
+  }
   const question = [...messages, { role: 'user', content: 'Ready.' }]
   return post('/v1/chat/completions', { model, messages: question, tools, ...oneToken })
 }

@@ -52,7 +52,7 @@ export async function runQwen4QualifyProbe(
   }
 
   const askedAt = performance.now()
-  const answer = await post('/v1/chat/completions', question(verifyTools, maxTokens))
+  const answer = await post('/v1/chat/completions', question(verifyTools, maxTokens, known.modelName))
   if (!answer.ok)
     return failedQualification(await httpError('Qualification chat completion failed with HTTP', answer), known)
   const completion = recordOf(await answer.json()) ?? {}
@@ -125,8 +125,8 @@ const pingTool = {
   },
 }
 
-const question = (withTool: boolean, maxTokens: number) => ({
-  model: 'qwen4-35b-a3b',
+const question = (withTool: boolean, maxTokens: number, model = 'qwen4-35b-a3b') => ({
+  model,
   stream: false,
   temperature: 0,
   max_tokens: maxTokens,

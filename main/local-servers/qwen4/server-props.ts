@@ -10,6 +10,8 @@ export interface KnownOfServer {
   readonly visionReady: boolean
   readonly mtpActive: boolean
   readonly loraPath: string | null
+  /** What requests have to call the model, where that matters. */
+  readonly modelName?: string
 }
 
 export interface Qwen4ServerProps {

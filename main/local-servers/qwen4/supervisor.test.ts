@@ -5,6 +5,7 @@ import path from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { defaultDesktopPrefs } from '#shared/contracts/prefs.ts'
+import { startForeignServer } from '#test/peers/foreign-servers.ts'
 import { writeModelFile } from '#test/peers/model-file.ts'
 import { findFreeLocalPort } from '../../base/processes/free-port.ts'
 import type { HardwareVerdict } from './context.ts'
@@ -153,7 +154,7 @@ async function runOwnServer(answers: Record<string, unknown>) {
   const received: string[] = []
   const server = createServer(async (request, response) => {
     const route = `${request.method} ${request.url}`
-    if (route !== 'GET /health') received.push(route)
+    if (request.method === 'POST') received.push(route)
     response.statusCode = route in answers ? 200 : 404
     response.end(JSON.stringify(answers[route] ?? {}))
   })
@@ -184,11 +185,22 @@ test.for(['found at its port', 'named by its address'])("a server of the person'
   expect(supervisor.getServerSnapshot()).toMatchObject({ state: 'idle', baseUrl: address })
 })
 
-test('a server of many models is told which of its own is meant', async () => {
-  const { port } = await runOwnServer({ 'GET /v1/models': { data: [{ id: 'llama3.2:3b' }] } })
-  const supervisor = await supervise({}, { VX_QUORLIX_QWEN4_URL: `http://127.0.0.1:${port}` })
+test.each([
+  ['llama.cpp', 'qwen3-8b', 16_384],
+  ['vLLM', 'Qwen/Qwen3-8B', 16_384],
+  ['LM Studio', 'qwen3-8b', 16_384],
+  ['Ollama', 'llama3.2:3b', null],
+] as const)('%s tells which of its models can work, and how much it holds', async (make, name, contextTokens) => {
+  const { close, root, url } = await startForeignServer(make)
+  ends.push(close)
+  const supervisor = await supervise({}, { VX_QUORLIX_QWEN4_URL: root })
   await supervisor.ensureServerBaseUrl()
-  expect(supervisor.wantedModel).toBe('llama3.2:3b')
+  expect(supervisor.foreignModel).toMatchObject({ name, contextTokens, takesTools: true })
+  // Some know it only once the model is loaded.
+  const messages = [{ role: 'user', content: 'Hello?' }]
+  await fetch(`${url}/chat/completions`, { method: 'POST', body: JSON.stringify({ model: name, messages }) })
+  await supervisor.ensureServerBaseUrl()
+  expect(supervisor.getEffectiveContextTokens()).toBe(16_384)
 })
 
 test('adapters are changed in the way that the server knows', async () => {

@@ -25,6 +25,7 @@ import {
   postAdapters,
   type WantedAdapters,
 } from './adapters.ts'
+import type { ForeignModel } from './chat-model.ts'
 import { type HardwareVerdict, qwen4ContextTokens } from './context.ts'
 import { parseQwen4Health, type Qwen4Health } from './health.ts'
 import { missingParts } from './missing-parts.ts'
@@ -66,6 +67,7 @@ interface State {
 const idle: State = { server: null, startup: null, error: null }
 const program = 'quorlix-qwen4-serve'
 const modelId = 'qwen4-35b-a3b'
+const loadingPollMs = 300
 
 /**
  * The server of Qwen4 35B-A3B on this computer, or of whatever model lies in its place. It's started when somebody asks
@@ -190,7 +192,7 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
 
   /** How long a conversation may be. */
   getEffectiveContextTokens(): number {
-    return this.#contextTokens(this.#state.server?.contextTokens ?? null)
+    return this.#contextTokens(this.#state.server)
   }
 
   isMtpActive(): boolean {
@@ -199,9 +201,9 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
     return health?.mtpReady ?? serving?.drafts ?? this.#partsOf(this.#state.server).mtpPath !== null
   }
 
-  /** What requests call the model, where that matters. */
-  get wantedModel(): string | undefined {
-    return this.#state.server?.wantedModel
+  /** Present when a server of another make answers. */
+  get foreignModel(): ForeignModel | undefined {
+    return this.#state.server?.foreignModel
   }
 
   isVisionReady(): boolean {
@@ -347,24 +349,29 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
     if (url) {
       // Requests go there in any case; what the server tells of itself only helps.
       const root = serverRoot(url)
-      if (this.#state.server?.root !== root) this.#update({ server: await this.#lookAt(root), error: null })
+      const known = this.#state.server?.root === root ? this.#state.server : null
+      // Some know how much their model holds only once it's loaded.
+      if (!known || (known.foreignModel && known.contextTokens === null)) {
+        const server = (await this.#lookAt(root, signal)) ?? known
+        this.#update({ server, startup: null, error: null })
+      }
       return root
     }
-    const found = await this.#findServer()
-    if (!found) this.#update({ server: null })
+    const found = await this.#findServer(signal)
+    if (!found) this.#update({ server: null, startup: null })
     const server = found ?? (await this.#start(signal))
     signal.throwIfAborted()
     this.#update({ server, startup: null, error: null })
     return server.root
   }
 
-  async #findServer(): Promise<ActiveServer | null> {
-    const known = this.#state.server && (await this.#lookAt(this.#state.server.root))
+  async #findServer(signal?: AbortSignal): Promise<ActiveServer | null> {
+    const known = this.#state.server && (await this.#lookAt(this.#state.server.root, signal))
     if (known) return known
     const saved = await this.#sidecar.findSavedPort()
-    const left = saved && (await this.#lookAt(localRoot(saved)))
+    const left = saved && (await this.#lookAt(localRoot(saved), signal))
     if (left) return this.#hasModel(left) ? left : null
-    return this.#lookAt(localRoot(this.#defaultPort))
+    return this.#lookAt(localRoot(this.#defaultPort), signal)
   }
 
   /** One that an earlier run has left may have a model that the person has replaced since. */
@@ -373,12 +380,19 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
     return !modelPath || !model?.endsWith('.gguf') || model === path.basename(modelPath)
   }
 
-  /** A server that is still the same still has its adapter. */
-  async #lookAt(root: string): Promise<ActiveServer | null> {
+  /** With a signal it waits for a server that still loads its model. */
+  async #lookAt(root: string, signal?: AbortSignal): Promise<ActiveServer | null> {
     const { url } = this.#env
-    const found = await findServerAt(root, url !== undefined && serverRoot(url) === root)
-    const before = this.#state.server
-    return found && before?.root === root ? { ...found, adapter: before.adapter } : found
+    const known = this.#state.server?.root === root ? this.#state.server : undefined
+    for (;;) {
+      const found = await findServerAt({ root, isNamed: url !== undefined && serverRoot(url) === root, known })
+      // A server that is still the same still has its adapter.
+      if (found !== 'loading') return found && { ...found, adapter: known?.adapter ?? null }
+      if (!signal) return null
+      signal.throwIfAborted()
+      this.#update({ server: null, startup: { phase: 'Loading the model…' }, error: null })
+      await wait(loadingPollMs, undefined, { signal })
+    }
   }
 
   async #start(signal: AbortSignal): Promise<ActiveServer> {
@@ -433,8 +447,12 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
     }
   }
 
-  #contextTokens(serverContext: number | null): number {
-    return qwen4ContextTokens(this.#options.getPrefs(), this.#verdictOf(this.#state.server), serverContext)
+  #contextTokens(server: ActiveServer | null): number {
+    const told = server?.contextTokens ?? null
+    // Who runs a server of their own has settled how much it holds.
+    const isSettled = server?.foreignModel !== undefined && told !== null
+    const verdict = isSettled ? { supported: true, recommendedCtx: told } : this.#verdictOf(this.#state.server)
+    return qwen4ContextTokens(this.#options.getPrefs(), verdict, told)
   }
 
   get #env() {
@@ -464,6 +482,7 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
       visionReady,
       mtpActive,
       loraPath: activeLoraPath,
+      modelName: this.foreignModel?.name,
       contextTokens: this.getEffectiveContextTokens(),
     }
   }

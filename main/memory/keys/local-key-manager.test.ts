@@ -37,14 +37,34 @@ test('stores of earlier runs stay readable', () => {
   expect(manager.deriveStoreKey('projects.sqlite').toString('hex')).toBe(expected)
 })
 
-test('a damaged key file is reported and left alone', () => {
-  const keyFilePath = path.join(root, 'damaged')
-  const damaged = keyring().encryptString(Buffer.alloc(31).toString('base64'))
-  writeFileSync(keyFilePath, damaged)
-  expect(() => new DesktopLocalKeyManager({ keyFilePath, keyringCipher: keyring() })).toThrow(
-    `Corrupted wrapped DLMK at ${keyFilePath}: expected 32 bytes, got 31`,
-  )
-  expect(statSync(keyFilePath).size).toBe(damaged.length)
+test('with another keyring a new key begins, and what the old one has sealed is put aside', () => {
+  const folder = mkdtempSync(path.join(root, 'keyring-'))
+  const [keyFilePath, notes] = [path.join(folder, 'key'), path.join(folder, 'notes.sqlite')]
+  const open = (keyringCipher: ReturnType<typeof keyring>) =>
+    new DesktopLocalKeyManager({ keyFilePath, keyringCipher, sealedFiles: [notes, path.join(folder, 'none')] })
+  const before = open(keyring()).deriveStoreKey('notes')
+  for (const end of ['', '-wal']) writeFileSync(notes + end, 'sealed')
+
+  // One that is locked says nothing about the key.
+  expect(() => open(keyring(false))).toThrow('at-rest encryption unavailable')
+  const another = {
+    ...keyring(),
+    encryptString: (text: string) => Buffer.from(`another ${text}`),
+    decryptString(bytes: Uint8Array) {
+      const [name, text = ''] = Buffer.from(bytes).toString().split(' ')
+      if (name !== 'another') throw new Error('Sealed by somebody else.')
+      return text
+    },
+  }
+  expect(open(another).putAside).toEqual([
+    expect.stringMatching(/key\.unreadable-\d+$/),
+    expect.stringMatching(/notes\.sqlite\.unreadable-\d+$/),
+  ])
+  expect(readdirSync(folder)).toHaveLength(4)
+
+  const next = open(another)
+  expect(next.putAside).toEqual([])
+  expect(next.deriveStoreKey('notes')).not.toEqual(before)
 })
 
 test('without a keyring a passphrase gives the key, and without both there is none', () => {

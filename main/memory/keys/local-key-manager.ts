@@ -1,7 +1,8 @@
 import { hkdfSync, randomBytes, scryptSync } from 'node:crypto'
-import { chmodSync, existsSync, readFileSync } from 'node:fs'
+import { chmodSync, existsSync, readFileSync, renameSync } from 'node:fs'
 import { homedir } from 'node:os'
 import path from 'node:path'
+import { databaseFileEnds } from '#platform/engine/store/damaged-database.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { writeFileAtomicSync } from '../../base/files/atomic-file.ts'
 import type { SecretCipher } from '../../base/settings/desktop-store.ts'
@@ -17,6 +18,8 @@ export interface LocalKeyOptions {
   readonly passphraseSalt?: Uint8Array
   /** Used as it is; nothing is read or written. */
   readonly testKey?: Uint8Array
+  /** What is sealed with these keys. It is put aside with a key file that the keyring can't read. */
+  readonly sealedFiles?: readonly string[]
 }
 
 const keySize = 32
@@ -27,10 +30,15 @@ const passphraseCost = { N: 2 ** 17, r: 8, p: 1, maxmem: 256 * 1024 * 1024 }
 /**
  * The person's one master key on this computer, and the keys of all local stores that are derived from it. On disk it
  * exists only sealed by the system's keyring. Without keyring and passphrase there is none, and construction fails.
+ *
+ * Whoever gets another keyring begins with a new key. What the old one has sealed stays there under other names, in case the
+ * keyring comes back.
  */
 export class DesktopLocalKeyManager {
   readonly keyFilePath: string
   readonly mode: 'safe_storage' | 'passphrase' | 'test_key'
+  /** Where that lies which only an earlier keyring could open, if that was just found. */
+  readonly putAside: readonly string[] = []
   readonly #masterKey: Buffer
   readonly #storeKeys = new Map<string, Buffer>()
   #disposed = false
@@ -44,7 +52,9 @@ export class DesktopLocalKeyManager {
       this.#masterKey = Buffer.from(testKey)
     } else if (keyringCipher?.isEncryptionAvailable()) {
       this.mode = 'safe_storage'
-      this.#masterKey = loadOrCreateWrappedDlmk(this.keyFilePath, keyringCipher)
+      const known = existsSync(this.keyFilePath) ? loadWrappedKey(this.keyFilePath, keyringCipher) : null
+      if (known === 'unreadable') this.putAside = putAside([this.keyFilePath, ...(options.sealedFiles ?? [])])
+      this.#masterKey = Buffer.isBuffer(known) ? known : createWrappedKey(this.keyFilePath, keyringCipher)
     } else if (passphrase) {
       this.mode = 'passphrase'
       const salt = checkedSalt(options.passphraseSalt) ?? loadOrCreateSalt(`${this.keyFilePath}.salt`)
@@ -84,17 +94,32 @@ export class DesktopLocalKeyManager {
 export const localDataKeyFilePath = (home = homedir()): string =>
   path.join(home, '.config', 'vantrel', 'local-dlmk.enc')
 
-/** A key file that can't be read is never replaced: everything sealed with its key would be lost. */
-function loadOrCreateWrappedDlmk(file: string, cipher: SecretCipher): Buffer {
-  if (!existsSync(file)) return createWrappedKey(file, cipher)
-  const key = Buffer.from(cipher.decryptString(readFileSync(file)).trim(), 'base64')
+function loadWrappedKey(file: string, cipher: SecretCipher): Buffer | 'unreadable' {
+  const sealed = readFileSync(file)
+  let key: Buffer
+  try {
+    key = Buffer.from(cipher.decryptString(sealed).trim(), 'base64')
+  } catch (error) {
+    logNonFatalError('desktop/local-key-manager', error, 'open-key-file')
+    return 'unreadable'
+  }
   if (key.length !== keySize) {
     key.fill(0)
-    throw new Error(`Corrupted wrapped DLMK at ${file}: expected ${keySize} bytes, got ${key.length}`)
+    return 'unreadable'
   }
   tightenPermissions(path.dirname(file), 0o700)
   tightenPermissions(file, 0o600)
   return key
+}
+
+/** Replaces nothing. Gives the new places of those that were there. */
+function putAside(files: readonly string[]): string[] {
+  const when = Date.now()
+  return files.filter(existsSync).map((file) => {
+    const aside = `${file}.unreadable-${when}`
+    for (const end of databaseFileEnds) if (existsSync(file + end)) renameSync(file + end, aside + end)
+    return aside
+  })
 }
 
 function createWrappedKey(file: string, cipher: SecretCipher): Buffer {

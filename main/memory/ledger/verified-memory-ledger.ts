@@ -206,7 +206,8 @@ function normalizeMemoryKey(key: string): string {
 /** Without half a sign at the end: sealed, it would come back as another one, and the chain would break. */
 const cut = (text: string, length: number) => text.slice(0, length).toWellFormed()
 
-function resolveMemoryLogPath(given = '', env: NodeJS.ProcessEnv = process.env): string {
+/** The given file, or that of `VX_MEMORY_LOG_PATH`, or the usual one. */
+export function resolveMemoryLogPath(given = '', env: NodeJS.ProcessEnv = process.env): string {
   if (given.trim()) return path.resolve(given.trim())
   const chosen = env.VX_MEMORY_LOG_PATH?.trim() ?? ''
   const isSafe = /^\/[^/]/.test(chosen) && !/[\0\\]/.test(chosen) && !chosen.split('/').includes('..')

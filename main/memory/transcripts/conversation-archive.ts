@@ -5,7 +5,14 @@ import { textLength } from '#platform/engine/store/json-in-pieces.ts'
 import type { ChatEnding } from '#shared/contracts/chat-state.ts'
 import type { CloudConversation, ListedInCloud } from '#shared/ipc/calls/conversations.ts'
 import { runInThread } from '../../base/thread.ts'
-import type { ArchivedConversation, ConversationArchive, SavedCloud } from '../host-stores.ts'
+import type {
+  ArchivedConversation,
+  ConversationArchive,
+  ConversationHost,
+  ConversationHosts,
+  Place,
+  SavedCloud,
+} from '../host-stores.ts'
 import { type MirrorBeginning, mirrorPath, readConversationMirror } from './conversation-mirror.ts'
 import { ConversationSearchIndex, resolveSearchDbPath } from './conversation-search-index.ts'
 import { mirroredTranscript } from './mirrored-transcript.ts'
@@ -45,7 +52,7 @@ interface WaitingSave {
  * Keeps a mirror of every conversation and subagent, and indexes the conversations. Of one that goes on only the new turns
  * are read and written. Long texts go to a thread.
  */
-class BackgroundArchive implements ConversationArchive {
+class BackgroundArchive implements ConversationArchive, ConversationHosts {
   readonly #waiting = new Map<string, WaitingSave>()
   #last: Promise<void> = Promise.resolve()
   #index: ConversationSearchIndex | undefined
@@ -74,6 +81,22 @@ class BackgroundArchive implements ConversationArchive {
 
   isListed(conversationId: string, searchDbPath?: string): boolean {
     return this.#withIndex(searchDbPath, (index) => index.isListed(conversationId))
+  }
+
+  placeOf(conversationId: string, searchDbPath?: string): Place | undefined {
+    return this.#withIndex(searchDbPath, (index) => index.placeOf(conversationId))
+  }
+
+  hostOf(conversationId: string): ConversationHost | undefined {
+    return this.#withIndex(undefined, (index) => index.hostOf(conversationId))
+  }
+
+  keepHost(conversationId: string, place: ConversationHost | null): Promise<void> {
+    return this.#inTurn(async () => this.#withIndex(undefined, (index) => index.keepHost(conversationId, place)))
+  }
+
+  forgetHost(host: string): Promise<void> {
+    return this.#inTurn(async () => this.#withIndex(undefined, (index) => index.forgetHost(host)))
   }
 
   noteComplete(searchDbPath?: string): void {

@@ -149,6 +149,19 @@ test('what began in an account is listed for nobody else', () => {
   }
 })
 
+test('chats of other devices are found with their account, and keep the folder that was sent', () => {
+  using index = new ConversationSearchIndex(':memory:')
+  const phone = chat('phone', 'Painted.', { source: 'cloud', workspaceRoot: '' })
+  const laptop = chat('laptop', 'Painted.', { source: 'cloud', workspaceRoot: String.raw`C:\shop` })
+  index.upsertBatch([phone, laptop])
+  expect(index.findLocalConversations('painted')).toEqual([])
+  expect(index.findLocalConversations('painted', 'ada')).toMatchObject([{ accountId: 'ada' }, { accountId: 'ada' }])
+  expect(index.placeOf('phone')).toEqual({ folder: '', isForeign: true })
+  expect(index.placeOf('laptop')).toEqual({ folder: String.raw`C:\shop`, isForeign: true })
+  index.upsertConversation({ ...laptop, workspaceRoot: '/home/ada/shop' })
+  expect(index.placeOf('laptop')?.folder).toBe('/home/ada/shop')
+})
+
 test('a database of an earlier version learns which conversations are those of subagents', () => {
   const dbPath = path.join(root, 'old.db')
   const old = new DatabaseSync(dbPath)

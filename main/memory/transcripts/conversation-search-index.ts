@@ -7,6 +7,7 @@ import { openOrReplaceDamaged } from '#platform/engine/store/damaged-database.ts
 import type { ChatEnding } from '#shared/contracts/chat-state.ts'
 import type { ListedInCloud, LocalConversation } from '#shared/ipc/calls/conversations.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
+import type { ConversationHost, Place } from '../host-stores.ts'
 import { inTransaction, isPassing, openPrivateDatabase } from '../private-database.ts'
 import type { MirrorBeginning } from './conversation-mirror.ts'
 import { type ConversationSearch, type ConversationSearchResult, searchConversations } from './conversation-search.ts'
@@ -190,6 +191,29 @@ export class ConversationSearchIndex {
     return this.#database.prepare("SELECT 1 FROM conversations WHERE id = ? AND source = 'local'").get(id) !== undefined
   }
 
+  /** Where a conversation works, if it is known. */
+  placeOf(id: string): Place | undefined {
+    const row = this.#database.prepare('SELECT workspace_root, source FROM conversations WHERE id = ?').get(id)
+    return row && { folder: String(row.workspace_root), isForeign: row.source === 'cloud' }
+  }
+
+  /** The other computer on which the tools of a conversation run. */
+  hostOf(id: string): ConversationHost | undefined {
+    const row = this.#database.prepare('SELECT host, folder FROM conversation_hosts WHERE id = ?').get(id)
+    return row && { host: String(row.host), folder: String(row.folder) }
+  }
+
+  /** Null: they run on this one. */
+  keepHost(id: string, place: ConversationHost | null): void {
+    if (!place) return void this.#database.prepare('DELETE FROM conversation_hosts WHERE id = ?').run(id)
+    const keep = 'INSERT OR REPLACE INTO conversation_hosts (id, host, folder) VALUES (?, ?, ?)'
+    this.#database.prepare(keep).run(id, place.host, place.folder)
+  }
+
+  forgetHost(host: string): void {
+    this.#database.prepare('DELETE FROM conversation_hosts WHERE host = ?').run(host)
+  }
+
   /** Of a conversation or a subagent. */
   mirrorOf(id: string): KeptMirror | undefined {
     const row = this.#database.prepare('SELECT * FROM conversation_mirrors WHERE id = ?').get(id)
@@ -328,6 +352,10 @@ export class ConversationSearchIndex {
     const known = this.#database.prepare('SELECT * FROM conversations WHERE id = ?').get(row.id)
     // They are part of the text now, or were taken back.
     this.#database.prepare('DELETE FROM conversation_tails WHERE id = ?').run(row.id)
+    // No part of the content: it may have moved since.
+    if (known && known.workspace_root !== row.workspace) {
+      this.#database.prepare('UPDATE conversations SET workspace_root = ? WHERE id = ?').run(row.workspace, row.id)
+    }
     if (known?.content_fingerprint === contentFingerprint) {
       return { reindexed: false, contentFingerprint, reindexCount: Number(known.reindex_count) }
     }
@@ -403,7 +431,8 @@ function contentOf(conversation: IndexedConversation) {
   return {
     id: conversation.id,
     source: conversation.source,
-    workspace: path.resolve(conversation.workspaceRoot),
+    // Other devices have none, or a path of another system.
+    workspace: conversation.workspaceRoot,
     title,
     branch,
     transcriptPath,

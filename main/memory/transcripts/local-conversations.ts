@@ -34,10 +34,12 @@ export function listLocalConversations(
 
 const foundConversations = 50
 
+/** With an account, also what it has on other devices. */
 export function findLocalConversations(database: DatabaseSync, query: string, accountId = ''): LocalConversation[] {
   const terms = normalizeFtsQuery(query)
   if (!terms) return []
-  return database.prepare(best).all({ accountId, query: terms, limit: foundConversations }).map(conversationOf)
+  const rows = database.prepare(best).all({ accountId, query: terms, limit: foundConversations })
+  return rows.map((row) => conversationOf(row.source === 'cloud' ? { ...row, account_id: accountId } : row))
 }
 
 export const listEndings = (database: DatabaseSync, accountId = ''): Map<string, ChatEnding> =>
@@ -66,6 +68,7 @@ const columns = 'conversations.id, conversations.title, workspace_root, updated_
 const choices = 'LEFT JOIN conversation_choices USING (id) LEFT JOIN conversation_accounts USING (id)'
 const isOwn = 'ifnull(account_id, :accountId) = :accountId'
 const own = `source = 'local' AND is_subagent = 0 AND ${isOwn}`
+const ownAnywhere = `(source = 'local' OR :accountId <> '') AND is_subagent = 0 AND ${isOwn}`
 
 const pinned = `
   SELECT ${columns} FROM conversation_choices JOIN conversations USING (id) LEFT JOIN conversation_accounts USING (id)
@@ -85,7 +88,7 @@ const endings = `
 
 /** A title counts more than what was said. Excerpts are cut of no more conversations than are given. */
 const best = `
-  SELECT ${columns}, snippet(conversation_fts, 1, '[', ']', ' … ', 24) AS excerpt
+  SELECT ${columns}, source, snippet(conversation_fts, 1, '[', ']', ' … ', 24) AS excerpt
   FROM conversation_fts JOIN conversations ON fts_rowid = conversation_fts.rowid ${choices}
-  WHERE conversation_fts MATCH :query AND rank MATCH 'bm25(5.0, 1.0, 2.0)' AND ${own}
+  WHERE conversation_fts MATCH :query AND rank MATCH 'bm25(5.0, 1.0, 2.0)' AND ${ownAnywhere}
   ORDER BY rank LIMIT :limit`

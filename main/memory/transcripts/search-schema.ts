@@ -2,7 +2,7 @@ import { DatabaseSync } from 'node:sqlite'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { inTransaction } from '../private-database.ts'
 
-const schemaVersion = 5
+const schemaVersion = 6
 
 /** Stands in the file's header as long as conversations may be missing that were there before the file was. */
 const withoutOlder = 1
@@ -43,6 +43,7 @@ export function saveChoices(database: DatabaseSync, damagedFile: string): void {
   for (const [table, fields] of [
     ['conversation_choices', ['id', 'title', 'pinned', 'archived']],
     ['conversation_accounts', ['id', 'account_id']],
+    ['conversation_hosts', ['id', 'host', 'folder']],
     ['conversation_endings', ['id', 'ending']],
   ] as const) {
     const keep = database.prepare(`INSERT OR IGNORE INTO ${table} (${fields}) VALUES (${fields.map(() => '?')})`)
@@ -63,10 +64,10 @@ const versionOf = (database: DatabaseSync) => Number(database.prepare('PRAGMA us
 
 /**
  * `conversation_fts` holds the text of each conversation under its `fts_rowid`; `conversation_choices` what people set;
- * `conversation_accounts` whose those are that began in an account, with their subagents; `conversation_endings` how a last
- * turn ended that somebody should look at; `conversation_tails` what conversations have gone on with since their text was
- * written, by the number of rows before it in the mirror; `conversation_mirrors` how far the mirrors of conversations and
- * subagents go.
+ * `conversation_hosts` on which other computer their tools run, and in which folder there; `conversation_accounts` whose
+ * those are that began in an account, with their subagents; `conversation_endings` how a last turn ended that somebody
+ * should look at; `conversation_tails` what conversations have gone on with since their text was written, by the number of
+ * rows before it in the mirror; `conversation_mirrors` how far the mirrors of conversations and subagents go.
  */
 const tables = `
   CREATE TABLE IF NOT EXISTS conversations (
@@ -92,6 +93,11 @@ const tables = `
     pinned INTEGER NOT NULL DEFAULT 0,
     archived INTEGER NOT NULL DEFAULT 0
   );
+  CREATE TABLE IF NOT EXISTS conversation_hosts (
+    id TEXT PRIMARY KEY,
+    host TEXT NOT NULL,
+    folder TEXT NOT NULL
+  ) WITHOUT ROWID;
   CREATE TABLE IF NOT EXISTS conversation_accounts (
     id TEXT PRIMARY KEY,
     account_id TEXT NOT NULL

@@ -61,7 +61,7 @@ export function readGgufHeader(bytes: Buffer, name: string): GgufHeader {
     throw new GgufError('too_small', `${name} is too small (${bytes.length} bytes; ${expected}).`)
   }
   if (bytes.toString('latin1', 0, 4) !== 'GGUF') {
-    throw new GgufError('invalid_magic', `${name} is not a valid GGUF file (bad magic header).`)
+    throw new GgufError('invalid_magic', `${name} is no model file (GGUF).`)
   }
   const version = bytes.readUInt32LE(4)
   if (version !== VERSION) {

@@ -1,7 +1,13 @@
 import { rm } from 'node:fs/promises'
 import { messageOf } from '#shared/text/message-of.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
-import { type GateTarget, isRefusedByHeader, runSwarmFetch, withoutGateWords } from '../swarm/fetch-by-helper.ts'
+import {
+  type GateTarget,
+  type HelperFetch,
+  isRefusedByHeader,
+  runSwarmFetch,
+  withoutGateWords,
+} from '../swarm/fetch-by-helper.ts'
 import type { SwarmHelper } from '../swarm/helper-process.ts'
 import { downloadRangeToPartFile, type Patience } from './download-from-web.ts'
 import { ModelDownloadError, ModelVerificationError } from './errors.ts'
@@ -15,6 +21,7 @@ export interface FetchSettings extends Patience {
   readonly helper: SwarmHelper | null
   /** The web address goes before other people's computers. */
   readonly getHfFirst: () => boolean
+  readonly getLimit: HelperFetch['getLimit']
 }
 
 export interface ModelFileFetch extends Pick<FileFetch, 'signal' | 'onProgress'> {
@@ -26,7 +33,7 @@ export interface ModelFileFetch extends Pick<FileFetch, 'signal' | 'onProgress'>
 /** Brings one file of a model whole into its part file, by the helper if there is one. Its digest is still to be checked. */
 export async function fetchModelFileToPart(wanted: ModelFileFetch, settings: FetchSettings): Promise<void> {
   const { index, model, onProgress, signal } = wanted
-  const { helper, tokens } = settings
+  const { getHfFirst, getLimit, helper, tokens } = settings
   const { id: variantId, name, variant } = model
   const file = model.files[index]!
   const { downloadURL: url, partPath } = file
@@ -38,7 +45,7 @@ export async function fetchModelFileToPart(wanted: ModelFileFetch, settings: Fet
   const request: FileFetch = { variantId, file, token, signal, onProgress, lastByte: variant?.httpRangeEnd ?? null }
   if (helper) {
     try {
-      return await runSwarmFetch(helper, { ...request, gate: gateOf(model, index), hfFirst: settings.getHfFirst() })
+      return await runSwarmFetch(helper, { ...request, gate: gateOf(model, index), hfFirst: getHfFirst(), getLimit })
     } catch (error) {
       signal.throwIfAborted()
       const message = messageOf(error)

@@ -20,8 +20,8 @@ afterEach(async () => {
 async function openStore({
   mishap,
   token,
-  swarmHelper,
-}: Pick<FilesPeerOptions, 'mishap' | 'token'> & Pick<ModelStoreOptions, 'swarmHelper'> = {}) {
+  ...options
+}: Pick<FilesPeerOptions, 'mishap' | 'token'> & Pick<ModelStoreOptions, 'swarmHelper' | 'getLimit'> = {}) {
   const homeDir = await mkdtemp(path.join(tmpdir(), 'models-'))
   cleanUps.push(() => rm(homeDir, { recursive: true }))
   const first = await readFile(await writeModelFile(homeDir, { architecture: 'qwen4exp', fileName: 'source.gguf' }))
@@ -38,7 +38,7 @@ async function openStore({
   const variant = { ...large!, ...shards[0]!, expectedBytes: first.length + second.length, shards }
   const projector = { ...modelCompanions[2]!, ...shards[1]!, fileName: 'mmproj.gguf', sha256: '' }
   const catalogue = { variants: [variant, custom!, zuzuravVariants.at(-1)!], companions: [projector] }
-  const store = new QuorlixModelStore({ homeDir, env: {}, catalogue, swarmHelper, retryDelayMs: 1 })
+  const store = new QuorlixModelStore({ homeDir, env: {}, catalogue, retryDelayMs: 1, ...options })
   const folder = path.join(store.rootDir, 'qwen4-35b-a3b')
   return { store, transfers: store.transfers, host, homeDir, folder, variant, projector, shards }
 }
@@ -80,9 +80,11 @@ test('what has come outlives another page in its place, and a host that always b
   expect([third, last]).toEqual([second, second])
 })
 
+const launcher = path.join(import.meta.dirname, '../../../platform/swarm/testing/vantrel-swarm-alone')
+const swarmHelper = { binaryPath: launcher, env: process.env }
+
 test('the helper brings the same files, and its end is no end of the download', async () => {
-  const launcher = path.join(import.meta.dirname, '../../../platform/swarm/testing/vantrel-swarm-alone')
-  const helped = await openStore({ swarmHelper: { binaryPath: launcher, env: process.env } })
+  const helped = await openStore({ swarmHelper })
   const sources = new Set<string | undefined>()
   helped.transfers.on('progress', () => sources.add(helped.transfers.progress?.source))
   await helped.transfers.download(helped.variant.id)
@@ -92,6 +94,18 @@ test('the helper brings the same files, and its end is no end of the download', 
   const alone = await openStore({ swarmHelper: { binaryPath: '/no/helper', env: {} } })
   await alone.transfers.download(alone.variant.id)
   expect(alone.store.isInstalled(alone.variant.id)).toBe(true)
+})
+
+test('the helper keeps to the download limit, also when it changes on the way', async () => {
+  let limit = 20_000
+  const { transfers, variant } = await openStore({ swarmHelper, getLimit: () => limit })
+  const seen: number[] = []
+  transfers.on('progress', () => {
+    seen.push(transfers.progress?.downloadedBytes ?? 0)
+    if (seen.length === 2) limit = -1
+  })
+  await transfers.download(variant.id)
+  expect(seen[1]).toBeLessThan(variant.expectedBytes / 2)
 })
 
 test('files that were touched are checked again, not fetched again, and deleted as a whole', async () => {
@@ -106,6 +120,9 @@ test('files that were touched are checked again, not fetched again, and deleted 
   await expect(transfers.verifyVariant(variant.id)).rejects.toThrow('SHA-256 mismatch for part-2.gguf')
   await transfers.download(variant.id)
   expect(host.requests).toHaveLength(3)
+  await writeFile(path.join(folder, 'part-2.gguf'), '')
+  const checked = transfers.verifyVariant(variant.id)
+  await expect(checked).rejects.toThrow('Model shard "part-2.gguf" is missing or empty.')
 
   const stopServer = vi.fn(async () => {})
   const refused = transfers.deleteVariant(variant.id, { isTurnActive: () => true, stopServer })
@@ -191,5 +208,7 @@ test('any model that chats can be imported, and nothing else', async () => {
   const part = await writeModelFile(homeDir, { fileName: 'model-00001-of-00002.gguf' })
   await expect(transfers.importCustomModel(part)).rejects.toThrow("one of 2 parts of a model and can't run alone")
   await writeFile(path.join(homeDir, 'page.gguf'), '<html>Not found, whatever you may have wanted</html>')
-  await expect(transfers.importCustomModel(path.join(homeDir, 'page.gguf'))).rejects.toThrow('bad magic header')
+  await expect(transfers.importCustomModel(path.join(homeDir, 'page.gguf'))).rejects.toThrow(
+    'page.gguf is no model file (GGUF).',
+  )
 })

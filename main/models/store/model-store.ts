@@ -15,6 +15,8 @@ export interface ModelStoreOptions {
   /** Where the person's Hugging Face token is kept. */
   readonly hfToken?: TokenSlot
   readonly getHfFirst?: () => boolean
+  /** For downloads by the helper, in bytes a second. Default: none. */
+  readonly getLimit?: () => number
   readonly swarmHelper?: SwarmHelper | null
   /** Whoever shares a file must let go of it before it is deleted. */
   readonly beforeDelete?: (paths: readonly string[]) => Promise<unknown>
@@ -56,6 +58,7 @@ export class QuorlixModelStore {
       tokens: new HuggingFaceTokens({ slot: options.hfToken, env, homeDir }),
       helper: options.swarmHelper ?? null,
       getHfFirst: () => options.getHfFirst?.() || /^(1|true)$/.test(env.VANTREL_HF_FIRST ?? ''),
+      getLimit: options.getLimit ?? (() => -1),
       beforeDelete: options.beforeDelete,
       cacheDir: serverCacheDir(env, homeDir),
     })

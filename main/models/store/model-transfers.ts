@@ -3,6 +3,7 @@ import path from 'node:path'
 import type { LocalModelDownloadView } from '#shared/contracts/local-model.ts'
 import { messageOf } from '#shared/text/message-of.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
+import { statsOf } from '../../base/files/stats-of.ts'
 import { TypedEventEmitter } from '../../base/typed-emitter.ts'
 import { type HfGgufPreflightResult, probeHuggingFaceGguf } from '../gguf/probe-url.ts'
 import { freeDiskBytes } from '../hardware/free-disk-bytes.ts'
@@ -240,12 +241,11 @@ export class StoreTransfers extends TypedEventEmitter<TransferEvents> {
   /** `name` is what people read of a model that isn't there. */
   async #verify(model: StoredModel, name?: string): Promise<VerifiedModelManifest> {
     for (const { fileName, path } of model.files) {
-      if ((await lengthOf(path)) > 0) continue
-      throw new ModelVerificationError({
-        variantId: model.id,
-        filePath: path,
-        message: `${name ?? `${kindOfFile(model)} "${fileName}"`} is not downloaded yet.`,
-      })
+      const found = statsOf(path)
+      if (found?.isFile() && found.size > 0) continue
+      const file = `${kindOfFile(model)} "${fileName}"`
+      const message = found ? `${file} is missing or empty.` : `${name ?? file} is not downloaded yet.`
+      throw new ModelVerificationError({ variantId: model.id, filePath: path, message })
     }
     return this.#run(model, 'check', async (work) => {
       const digests: string[] = []

@@ -9,6 +9,8 @@ export interface HelperFetch extends FileFetch {
   readonly gate: GateTarget
   /** Its address goes before other people's computers. */
   readonly hfFirst: boolean
+  /** In bytes a second; -1 is no limit. Asked again and again: the person may change it on the way. */
+  readonly getLimit: () => number
 }
 
 /** The helper has seen that the file is something else. No other way to it would help. */
@@ -23,12 +25,22 @@ const QUIT_MS = 1500
 
 /** Fetches what a part file still lacks from other people's computers and from the file's web address. */
 export async function runSwarmFetch(helper: SwarmHelper, request: HelperFetch): Promise<void> {
-  const { onProgress, signal, token } = request
+  const { getLimit, onProgress, signal, token } = request
   signal.throwIfAborted()
   const run = new HelperProcess(helper, argumentsOf(request), {
     secrets: { HF_TOKEN: token },
-    onRecord: (record) => onProgress(progressOf(record)),
+    onRecord(record) {
+      followLimit()
+      onProgress(progressOf(record))
+    },
   })
+  let limit = -1
+  const followLimit = () => {
+    const wanted = getLimit()
+    if (wanted !== limit) run.say('DL_LIMIT', `${wanted}`)
+    limit = wanted
+  }
+  followLimit()
   const stop = () => void run.stop(QUIT_MS)
   signal.addEventListener('abort', stop, { once: true })
   const { code, error } = await run.ended.finally(() => signal.removeEventListener('abort', stop))

@@ -77,8 +77,8 @@ export class AuthCoordinator {
 
   // What a person does
 
-  /** Takes over a session that the cloud has just given or confirmed. */
-  activateVerifiedSession(session: CloudSession, { hydrateJobs = false } = {}): void {
+  /** Takes over a session that the cloud has just given or confirmed. `isAsBefore`: nobody has just signed in or come back. */
+  activateVerifiedSession(session: CloudSession, { hydrateJobs = false, isAsBefore = false } = {}): void {
     const runtime = this.#getRuntime()
     this.#lastVerifiedAt = Date.now()
     this.#isConfirmed = true
@@ -86,7 +86,7 @@ export class AuthCoordinator {
     runtime.localOnlyMode = false
 
     const { localOnlyMode, vantrelMode, runtimeTrack, selectedModel } = runtime.prefs
-    const cloudModel = isAgentTavikModelSelection(selectedModel) ? this.#cloudModelFor(runtime) : undefined
+    const cloudModel = isAgentTavikModelSelection(selectedModel) ? this.#cloudModelFor(runtime, isAsBefore) : undefined
     if (localOnlyMode || vantrelMode !== 'cloud' || runtimeTrack !== 'pro' || cloudModel) {
       runtime.applyPrefs({
         localOnlyMode: false,
@@ -102,9 +102,13 @@ export class AuthCoordinator {
     this.#warmUp({ hydrateJobs })
   }
 
-  /** The one that was left when the cloud was, else the usual one for who has no model here. */
-  #cloudModelFor({ localModels }: DesktopRuntime): string | undefined {
-    return this.#leftModel ?? (hasAgentModel(localModels.buildSnapshot()) ? undefined : defaultCloudModelId)
+  /**
+   * The one that was left when the cloud was, else the usual one for who has no model here. A choice of before stays: that
+   * model may be away only for now.
+   */
+  #cloudModelFor({ localModels }: DesktopRuntime, isAsBefore: boolean): string | undefined {
+    if (this.#leftModel || isAsBefore) return this.#leftModel
+    return hasAgentModel(localModels.buildSnapshot()) ? undefined : defaultCloudModelId
   }
 
   /** From now on nothing goes to the cloud, also after the next start. */
@@ -207,7 +211,7 @@ export class AuthCoordinator {
         return
       }
       runtime.logger.info('auth', `Session verified (${session.email || session.accountId})`)
-      this.activateVerifiedSession(session, { hydrateJobs: true })
+      this.activateVerifiedSession(session, { hydrateJobs: true, isAsBefore: !wantsAccount })
     } else if (!offline) {
       if (runtime.localOnlyMode) this.#goLocal({ hydrateJobs: true })
       else if (!wantsAccount) this.#goLocal({ forGood: true })
@@ -295,8 +299,10 @@ export class AuthCoordinator {
   }
 
   #startEngine({ hydrateJobs }: { hydrateJobs: boolean }) {
-    const { chatStates, engine, localOnlyMode, logger } = this.#getRuntime()
-    const start = localOnlyMode ? 'Local-only warm start' : 'Warm start'
+    const runtime = this.#getRuntime()
+    const { chatStates, engine, localOnlyMode, logger } = runtime
+    const withoutCloud = isLocalByChoice(runtime) ? 'Local-only warm start' : 'Offline local warm start'
+    const start = localOnlyMode ? withoutCloud : 'Warm start'
     engine
       .start()
       .then(() => chatStates.recall().catch(report('recall-chat-states')))

@@ -2,7 +2,7 @@
 // command of an agent could read the keys there. So this process begins once more without them, and gets them from a file
 // that nobody else may read. Plain JavaScript, because `scripts/set-up.mjs` runs on an older Node, too.
 import { randomUUID } from 'node:crypto'
-import { readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 
@@ -14,6 +14,9 @@ const secrets = [
 const fileVariable = 'VX_SECRETS_FILE'
 /** `npm start` runs the program in its own process, which has begun anew already. */
 const isHidden = Symbol.for('vantrel.secrets-hidden')
+
+// Without these the system's own folder is taken. Some people's have gone by the time the program starts.
+for (const name of ['TMPDIR', 'TMP', 'TEMP']) if (!existsSync(process.env[name] ?? '')) delete process.env[name]
 
 const { [fileVariable]: file, ...env } = process.env
 if (file) {

@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
-import { privateVariables } from '../../base/env/provider-env.ts'
+import { privateVariables } from '../../base/env/key-env.ts'
 
 const script = path.join(import.meta.dirname, 'hide-secrets.mjs')
 const secrets = Object.fromEntries(
@@ -14,7 +14,7 @@ test.runIf(existsSync('/proc/self/environ'))('no other program reads what this o
     const { spawnSync } = require('node:child_process')
     const told = spawnSync('cat', ['/proc/' + process.pid + '/environ'], { env: {} }).stdout.toString()
     console.log(JSON.stringify({ told, known: process.env, args: process.argv.slice(1) }))`
-  const env = { ...process.env, ...secrets }
+  const env = { ...process.env, ...secrets, TMPDIR: '/tmp/a-folder-that-has-gone' }
   const { args, known, told } = JSON.parse(
     execFileSync(process.execPath, ['--import', script, '-e', look, 'open', 'it'], { env, encoding: 'utf8' }),
   )

@@ -1,7 +1,7 @@
 import './own-programs-only.ts'
 // It takes the switches of smoke runs out of the environment before the rest of the program can read them.
 import '../../base/env/smoke-env.ts'
-import '../../base/env/key-env.ts' // so does this one with the keys of providers
+import '../../base/env/key-env.ts' // so does this one with the program's keys
 import '../../wallet/drivers/seed-env.ts' // and this one with the wallet's seed
 import { enableCompileCache } from 'node:module'
 import path from 'node:path'
@@ -10,9 +10,12 @@ import { desktopShell } from '../../base/shell.ts'
 import { shouldDisableGpuCompositing } from './gpu-compositing.ts'
 import { openProgram } from './open-program.ts'
 import { reportFailedStart } from './report-failed-start.ts'
+import { spareProxy } from './spare-proxy.ts'
 
 const { app } = desktopShell
 
+process.title = 'vantrel' // agents end their servers with `pkill -f node`
+if (process.env.NODE_USE_ENV_PROXY === '1') spareProxy(process.env)
 prepareShell()
 try {
   if (await app.requestSingleInstance()) await openProgram()

@@ -1,5 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { ShellPage, ShellWindow } from '#platform/shell/types.ts'
+import { askedFolder } from '../../base/env/launch-workspace.ts'
 import { getDesktopLogger } from '../../base/logger.ts'
 import { resolveLoginShellEnv } from '../../base/processes/login-shell-env.ts'
 import { pageLoadGate } from '../../base/quiet-gate.ts'
@@ -25,9 +26,9 @@ export async function openProgram(): Promise<void> {
   reception.openLinkIn(process.argv)
   app.on('open-url', (link) => reception.openLink(link))
   app.on('activate', () => reception.show())
-  app.on('second-instance', (args) => {
+  app.on('second-instance', (args, typedIn) => {
     reception.openLinkIn(args)
-    reception.show()
+    reception.show(askedFolder(args, typedIn))
   })
   // On macOS a program lives on without windows, but only when it could open a new one.
   app.on('all-windows-closed', () => {

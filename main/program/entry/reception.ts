@@ -41,9 +41,12 @@ export class Reception {
     if (link) this.openLink(link)
   }
 
-  /** Somebody has started the program while it runs. */
-  show(): void {
-    void this.#booted.promise.then((desktop) => desktop.show())
+  /** Somebody has started the program while it runs, perhaps for a folder. */
+  show(folder?: string | null): void {
+    void this.#booted.promise.then((desktop) => {
+      desktop.show()
+      if (folder) desktop.openFolder(folder)
+    })
   }
 
   handTo(desktop: BootedDesktop): void {
@@ -63,6 +66,7 @@ const closedDesktop: BootedDesktop = {
     if (id) sender.send(DesktopIpcChannels.ACK, { id, accepted: false } satisfies AgentAck)
   },
   handleIncomingDeepLink() {},
+  openFolder() {},
   show() {
     const [window] = desktopShell.windows.all()
     if (window) bringForward(window)

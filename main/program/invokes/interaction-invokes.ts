@@ -14,11 +14,10 @@ export const interactionInvokes = invokeFamily<InteractionCalls, DesktopRuntime>
     }),
   proSyncResumeQueue: (runtime, { cwd, localSessionId }) =>
     clientOf(runtime).syncResumeQueueOnce({ cwd: textOf(cwd), localSessionId: textOf(localSessionId) }),
-  proConfirmInteractionResume: (runtime, { choiceId, conversationId, cwd, freeformText, interactionId }) =>
+  proConfirmInteractionResume: (runtime, { choiceId, conversationId, freeformText, interactionId }) =>
     clientOf(runtime).confirmAndFeedSession({
       interactionId: textOf(interactionId) ?? '',
       conversationId: textOf(conversationId),
-      cwd: textOf(cwd),
       choiceId: textOf(choiceId),
       freeformText: textOf(freeformText),
     }),

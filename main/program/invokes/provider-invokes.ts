@@ -1,6 +1,12 @@
 import type { ProviderCalls } from '#shared/ipc/calls/providers.ts'
 import { type JsonRecord, textOf, trimmedTextOf } from '#shared/json/fields.ts'
+import {
+  isErgoModelSelection,
+  isFireworksModelSelection,
+  isSubqModelSelection,
+} from '#shared/models/model-selection.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
+import type { Feature } from '../../host/feature.ts'
 import { invokeFamily } from '../../host/ipc/invoke-family.ts'
 import {
   ERGO_API_KEY_SECRET_NAME,
@@ -11,8 +17,19 @@ import {
 import { buildDesktopModelsList } from '../../inference/status/models-list.ts'
 import type { DesktopRuntime } from '../desktop-runtime.ts'
 
-/** Servers and keys of the person's own. Whoever changes one learns at once whether it works. */
-export const providerInvokes = invokeFamily<ProviderCalls, DesktopRuntime>({
+/** Servers and keys of the person's own. What is known of a service that was away changes once it answers a prompt. */
+export const ownProviders = (current: () => DesktopRuntime): Feature => ({
+  invokes: providerInvokes(current),
+  onEngineEvent(event) {
+    if (event.kind !== 'ended' || event.ending !== 'finished') return
+    for (const { answers, refresh, status } of watched(current())) {
+      if (!status.reachable && status.checkedAtMs > 0 && answers(event.stats?.model)) ask(current(), refresh)
+    }
+  },
+})
+
+/** Whoever changes one learns at once whether it works. */
+const providerInvokes = invokeFamily<ProviderCalls, DesktopRuntime>({
   ergoGetStatus: refreshErgo,
   async ergoSetEndpoint(runtime, { url, apiKey }) {
     const { ergoEndpointUrl: before } = runtime.prefs
@@ -85,14 +102,8 @@ const oldAfterMs = 60_000
 /** What is known of the providers now. Those that nobody has asked for a while are asked, and pages hear of it later. */
 export async function readProviders(runtime: DesktopRuntime): Promise<JsonRecord> {
   const { ergo, fireworks, subq } = runtime.providers
-  const all = [
-    [ergo.current, refreshErgo],
-    [fireworks.current, refreshFireworks],
-    [subq.current, refreshSubq],
-  ] as const
-  for (const [{ configured, checkedAtMs }, refresh] of all) {
-    if (!configured || Date.now() - checkedAtMs < oldAfterMs) continue
-    refresh(runtime).catch((error) => logNonFatalError('desktop/ipc-session', error, 'refresh-provider'))
+  for (const { refresh, status } of watched(runtime)) {
+    if (status.configured && Date.now() - status.checkedAtMs >= oldAfterMs) ask(runtime, refresh)
   }
   return {
     ergoStatus: ergo.current,
@@ -100,4 +111,16 @@ export async function readProviders(runtime: DesktopRuntime): Promise<JsonRecord
     fireworksStatus: fireworks.current,
     models: await listModels(runtime),
   }
+}
+
+const watched = ({ providers: { ergo, fireworks, subq } }: DesktopRuntime) =>
+  [
+    { status: ergo.current, refresh: refreshErgo, answers: isErgoModelSelection },
+    { status: fireworks.current, refresh: refreshFireworks, answers: isFireworksModelSelection },
+    { status: subq.current, refresh: refreshSubq, answers: isSubqModelSelection },
+  ] as const
+
+/** Pages hear of it later. */
+function ask(runtime: DesktopRuntime, refresh: (runtime: DesktopRuntime) => Promise<unknown>): void {
+  refresh(runtime).catch((error) => logNonFatalError('desktop/ipc-session', error, 'refresh-provider'))
 }

@@ -15,8 +15,9 @@ export const sessionInvokes = invokeFamily<SessionCalls, DesktopRuntime>({
       originalId: trimmedTextOf(originalId),
       promptsBelow: count(promptsBelow),
     }),
-  async ideRevertSession({ engine, windowBus }, { conversationId, files }) {
-    const result = await engine.revertLastTurn(files !== false, trimmedTextOf(conversationId))
+  async ideRevertSession({ engine, windowBus }, { conversationId, files, prompt }) {
+    const undoing = { conversationId: trimmedTextOf(conversationId), files: files !== false, prompt: textOf(prompt) }
+    const result = await engine.revertLastTurn(undoing)
     if (result.ok) windowBus.refreshGitStatusAndPush({ fresh: true }).catch(report('revert-refresh-git'))
     return result
   },

@@ -1,4 +1,4 @@
-import type { AgentMessage } from '#shared/ipc/events.ts'
+import type { PageMessage, PromptMethod } from '#shared/ipc/events.ts'
 import { textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { shouldBypassCloudAuthForSubmit } from '#shared/models/model-selection.ts'
 import { redactCloudTunnelInvites } from '#shared/net/cloud-invite.ts'
@@ -9,10 +9,10 @@ import type { DesktopRuntime } from '../desktop-runtime.ts'
 import { type Prompt, readPrompt } from './read-prompt.ts'
 
 type Acknowledge = (accepted: boolean) => void
-type Handler = (runtime: DesktopRuntime, message: AgentMessage, acknowledge: Acknowledge) => void
+type Handler = (runtime: DesktopRuntime, message: PageMessage, acknowledge: Acknowledge) => void
 
 /** What a person says to an agent. The page waits for each to be acknowledged, however long that takes. */
-export const promptMessages: Readonly<Record<string, Handler>> = {
+export const promptMessages: Readonly<Record<PromptMethod, Handler>> = {
   submit: takePrompt,
   steer: takePrompt,
   delegateDirect({ windowBus }, message, acknowledge) {
@@ -29,7 +29,7 @@ export const promptMessages: Readonly<Record<string, Handler>> = {
   },
 }
 
-function takePrompt(runtime: DesktopRuntime, message: AgentMessage, acknowledge: Acknowledge): void {
+function takePrompt(runtime: DesktopRuntime, message: PageMessage, acknowledge: Acknowledge): void {
   const model = trimmedTextOf(message.model) ?? runtime.prefs.selectedModel
   const isAllowed =
     shouldBypassCloudAuthForSubmit(model) || (runtime.authVerified && runtime.authManager.isAuthenticated)
@@ -58,7 +58,7 @@ function tellOfPrompt(runtime: DesktopRuntime, prompt: Prompt): void {
 }
 
 /** Whether it runs. Those who follow the chat see it as any other prompt. */
-function runCommand(runtime: DesktopRuntime, message: AgentMessage, text: string): boolean {
+function runCommand(runtime: DesktopRuntime, message: PageMessage, text: string): boolean {
   const { tavikControl, typedCommands } = runtime
   const conversationId = trimmedTextOf(message.conversationId) ?? ''
   const isTaken = typedCommands.run(text, conversationId)
@@ -75,14 +75,14 @@ function showInOtherWindows({ windowBus }: DesktopRuntime, { conversationId, tex
   if (conversationId && turnId) windowBus.pushEventToWeb({ kind: 'prompted', conversationId, text, model, turnId })
 }
 
-function askToSignIn({ authCoordinator, localOnlyMode, windowBus }: DesktopRuntime, message: AgentMessage): void {
+function askToSignIn({ authCoordinator, localOnlyMode, windowBus }: DesktopRuntime, message: PageMessage): void {
   if (localOnlyMode) {
     const reason = 'Log in for cloud models, or pick a local model.'
     windowBus.pushEventToWeb({ kind: 'error', message: reason, ...conversationOf(message) })
   } else authCoordinator.pushAuthStateToWeb(null)
 }
 
-function conversationOf(message: AgentMessage): { conversationId?: string } {
+function conversationOf(message: PageMessage): { conversationId?: string } {
   const conversationId = trimmedTextOf(message.conversationId)
   return conversationId ? { conversationId } : {}
 }

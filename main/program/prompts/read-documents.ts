@@ -1,8 +1,11 @@
+import path from 'node:path'
 import type { FileAttachment } from '#shared/contracts/composer-payload.ts'
 import { messageOf } from '#shared/text/message-of.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { composePromptFromChips } from '#shared/text/prompt-context.ts'
+import { mostFiles } from '../../engine/turns/attachments.ts'
 import type { PromptAttachment } from '../../engine/turns/prompt.ts'
+import { picturePdf } from '../../tools/pdf/picture-pdf.ts'
 import type { Prompt } from './read-prompt.ts'
 
 /** What can be read of a PDF without looking at it. */
@@ -19,30 +22,56 @@ export type ReadPdf = (pdf: Uint8Array, limits: { maxPages: number; maxChars: nu
 
 const mostWholePdfs = 2
 const largestWholePdf = 6 * 1024 * 1024
+/** Of a scan that goes along as pictures. */
+const mostPages = 4
 const readPart = { maxPages: 50, maxChars: 60_000 }
 
-/** The prompt with the texts of its documents, and what goes along as it is: images and small PDFs. */
+/** The prompt with the texts of its documents, and what goes along to be looked at: images, scans and small PDFs. */
 export async function readDocuments(
   { files, images, text }: Prompt,
   readPdf: ReadPdf,
 ): Promise<{ text: string; attachments: readonly PromptAttachment[] }> {
-  const wholePdfs = files
-    .filter(isSmallPdf)
-    .slice(0, mostWholePdfs)
-    .map(({ name, mimeType, dataBase64 = '' }) => ({ name, mimeType, data: dataBase64, inText: true }))
   const documents: FileAttachment[] = []
+  const attachments = [...images]
+  let wholePdfs = 0
   for (const file of files) {
-    if (file.extractedText !== undefined) documents.push(file)
-    else if (file.category === 'pdf' && file.dataBase64) documents.push(await readText(file, file.dataBase64, readPdf))
+    const pdf = file.category === 'pdf' ? file.dataBase64 : undefined
+    const document = file.extractedText === undefined && pdf ? await readText(file, pdf, readPdf) : file
+    if (document.extractedText !== undefined) documents.push(document)
+    if (!pdf) continue
+    const pictures = await picturesOf(document, pdf, mostFiles - attachments.length)
+    if (pictures.length > 0) attachments.push(...pictures)
+    else if (wholePdfs < mostWholePdfs && attachments.length < mostFiles && bytesOf(pdf) <= largestWholePdf) {
+      wholePdfs++
+      const { mimeType, name } = file
+      attachments.push({ name, mimeType, data: pdf, inText: !document.likelyVisualOrScanned })
+    }
   }
   return {
     text: documents.length > 0 ? composePromptFromChips({ prompt: text, fileAttachments: documents }) : text,
-    attachments: [...images, ...wholePdfs],
+    attachments,
   }
 }
 
-const isSmallPdf = ({ category, dataBase64 }: FileAttachment) =>
-  category === 'pdf' && Boolean(dataBase64) && bytesOf(dataBase64!) <= largestWholePdf
+/** The pages of a short scan, which most models can look at. None where there is no room for them all. */
+async function picturesOf(
+  { likelyVisualOrScanned, name, pageCount = 0 }: FileAttachment,
+  pdf: string,
+  room: number,
+): Promise<PromptAttachment[]> {
+  if (!likelyVisualOrScanned || pageCount > Math.min(mostPages, room)) return []
+  try {
+    const pictures = await picturePdf(Buffer.from(pdf, 'base64'))
+    return pictures.map((data, index) => ({
+      name: `${path.parse(name).name}-page-${index + 1}.jpg`,
+      mimeType: 'image/jpeg',
+      data,
+    }))
+  } catch (error) {
+    logNonFatalError('desktop/ipc-router', error, 'picture-pdf-attachment')
+    return []
+  }
+}
 
 const bytesOf = (base64: string) => Buffer.byteLength(base64, 'base64')
 

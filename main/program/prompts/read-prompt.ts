@@ -1,11 +1,11 @@
 import { Schema } from 'effect'
 import { type FileAttachment, FileAttachmentCategory, ImageMimeType } from '#shared/contracts/composer-payload.ts'
-import type { AgentMessage } from '#shared/ipc/events.ts'
+import type { PageMessage, RecallEntry } from '#shared/ipc/events.ts'
 import { listOf, numberOf, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { isTextOnlyModelSelection } from '#shared/models/model-selection.ts'
 import { redactCloudTunnelInvites } from '#shared/net/cloud-invite.ts'
 import { FILE_ANALYSIS_PROMPT, imageAnalysisPrompt } from '#shared/text/attachment-prompts.ts'
-import type { PromptAttachment, RecallEntry } from '../../engine/turns/prompt.ts'
+import type { PromptAttachment } from '../../engine/turns/prompt.ts'
 
 /** A prompt as a person sent it, ready to wait for its turn. */
 export interface Prompt {
@@ -33,7 +33,7 @@ const longestImage = 512 * 1024
 const longestName = 128
 
 /** Null when the message says nothing. */
-export function readPrompt(message: AgentMessage, model: string): Prompt | null {
+export function readPrompt(message: PageMessage, model: string): Prompt | null {
   const images = isTextOnlyModelSelection(model) ? [] : listOf(message.attachments, readImage).slice(0, mostImages)
   const files = listOf(message.fileAttachments, readFile)
   const text =
@@ -93,7 +93,8 @@ function readFile(entry: unknown): FileAttachment | null {
 function readRecall(entry: unknown): RecallEntry | null {
   const said = recordOf(entry)
   const [task, reply] = [textOf(said?.task) ?? '', textOf(said?.reply) ?? '']
-  return task || reply ? { task, reply } : null
+  const pictures = listOf(said?.pictures, trimmedTextOf)
+  return task || reply || pictures.length > 0 ? { task, reply, pictures } : null
 }
 
 /** Without the beginning of a data URL. */

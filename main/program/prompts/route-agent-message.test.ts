@@ -3,6 +3,7 @@ import path from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { chatReference } from '#shared/text/prompt-context.ts'
 import { personLeaves } from '../../base/person.ts'
+import { withoutOpening } from '../../harness/prompt/local-prompt.ts'
 import { conversationArchive } from '../../memory/transcripts/conversation-archive.ts'
 import { startTestRuntime } from '../runtime.fixture.ts'
 import { readPrompt } from './read-prompt.ts'
@@ -25,7 +26,7 @@ test('a prompt whose document takes its time comes before what was said after it
   reading.resolve(planText)
   await page.hears({ kind: 'ended', ending: 'finished', conversationId: 'c1' })
   const [first, second] = model.requests[0]!.body.messages.filter(({ role }) => role === 'user')
-  expect(first.content).toMatch(/^Analyze the attached files\.[\s\S]*plan\.pdf[\s\S]*Plant trees\./)
+  expect(withoutOpening(first.content)).toMatch(/^Analyze the attached files\.[\s\S]*plan\.pdf[\s\S]*Plant trees\./)
   expect(second.content).toBe('And a fence.')
 })
 
@@ -41,7 +42,10 @@ test('Stop also stops a prompt that the engine does not have yet, which stays in
   await page.hears({ kind: 'ended', ending: 'finished' })
   expect(model.requests).toHaveLength(1)
   const said = model.requests[0]!.body.messages.filter(({ role }) => role === 'user')
-  expect(said.map(({ content }) => content)).toEqual([expect.stringMatching(/^Read this\./), 'Plant a tree.'])
+  expect(said.map(({ content }) => withoutOpening(content))).toEqual([
+    expect.stringMatching(/^Read this\./),
+    'Plant a tree.',
+  ])
 })
 
 test('a prompt whose person leaves is answered for nobody, and stands in its conversation', async () => {
@@ -124,7 +128,7 @@ test('an agent reads how a chat ended that the person refers to, also when a new
     say({ method: 'submit', conversationId, text })
     await page.hears({ kind: 'ended', ending: 'finished', conversationId })
     await conversationArchive.settled()
-    return model.requests.at(-1)!.body.messages.at(-1).content
+    return withoutOpening(model.requests.at(-1)!.body.messages.at(-1).content)
   }
   await ask('c1', 'Paint the fence')
   await ask('c2', 'Paint the fence')
@@ -175,7 +179,7 @@ test('a conversation goes on in its own folder, and the page shows that', async 
 
   // Back in the window where another folder was chosen for a new chat.
   say({ method: 'setConversation', conversationId: '', cwd: second, isBack: true })
-  expect([runtime.activeCwd, await runtime.engine.findConversationFolder('c1')]).toEqual([second, third])
+  expect([runtime.activeCwd, (await runtime.engine.findPlace('c1')).folder]).toEqual([second, third])
 })
 
 test('a cloud model needs an account, and the person reads why', async () => {

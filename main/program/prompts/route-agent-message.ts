@@ -1,6 +1,5 @@
 import type { ShellPage } from '#platform/shell/types.ts'
-import type { AgentMessage } from '#shared/ipc/events.ts'
-import { recordOf, textOf } from '#shared/json/fields.ts'
+import { isIn, recordOf, textOf } from '#shared/json/fields.ts'
 import type { DesktopRuntime } from '../desktop-runtime.ts'
 import { toIpcErrorResult } from '../invokes/dispatch-ide-invoke.ts'
 import { promptMessages } from './prompt-messages.ts'
@@ -12,15 +11,15 @@ export function routeAgentMessage(runtime: DesktopRuntime, payload: unknown, sen
   if (!fields) return
   const { features, windowBus } = runtime
   const id = textOf(fields.id) ?? ''
-  const message: AgentMessage = { ...fields, method: textOf(fields.method) ?? '', id }
-  const { method } = message
+  const method = textOf(fields.method) ?? ''
 
   const call = features.invokes[method]
-  if (Object.hasOwn(silentMessages, method)) silentMessages[method]!(runtime, message)
-  else if (Object.hasOwn(promptMessages, method)) {
-    promptMessages[method]!(runtime, message, (accepted) => windowBus.pushSubmitAckToWeb(id, accepted, sender))
+  if (isIn(silentMessages, method)) silentMessages[method](runtime, { ...fields, method, id })
+  else if (isIn(promptMessages, method)) {
+    const acknowledge = (accepted: boolean) => windowBus.pushSubmitAckToWeb(id, accepted, sender)
+    promptMessages[method](runtime, { ...fields, method, id }, acknowledge)
   } else if (call) {
-    void call(recordOf(message.params) ?? message)
+    void call(recordOf(fields.params) ?? fields)
       .catch(toIpcErrorResult)
       .then((answer) => windowBus.pushRpcReplyToWeb(id, answer, sender))
   }

@@ -1,14 +1,14 @@
-import type { AgentMessage } from '#shared/ipc/events.ts'
+import type { PageMessage, SilentMethod } from '#shared/ipc/events.ts'
 import { listOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { isSmokeExit } from '../../base/env/smoke-env.ts'
 import type { DesktopRuntime } from '../desktop-runtime.ts'
 import { isSignedInOrLocal } from './is-signed-in-or-local.ts'
 
-type Handler = (runtime: DesktopRuntime, message: AgentMessage) => void
+type Handler = (runtime: DesktopRuntime, message: PageMessage) => void
 
 /** What a page wants done without an answer; what changes is pushed to all pages. */
-export const silentMessages: Readonly<Record<string, Handler>> = {
+export const silentMessages: Readonly<Record<SilentMethod, Handler>> = {
   getUpdateState({ updater, windowBus }) {
     windowBus.pushEventToWeb({ kind: 'update', ...updater.currentUpdateState() })
   },
@@ -48,6 +48,7 @@ export const silentMessages: Readonly<Record<string, Handler>> = {
     engine.setConversation(conversationId)
     if (conversationId.trim()) openFolderOf(runtime, conversationId.trim()).catch(report('open-folder'))
     else if (isMoved) runtime.requestWorkingDirectory(cwd).catch(report('set-cwd'))
+    else runtime.windowBus.pushCwdStateToWeb()
     prewarm(runtime, 'prewarm-on-conv-switch')
     if (conversationId.trim() || knownChildIds.length > 0) {
       engine.hydrateSubagentsForConversation(conversationId, knownChildIds).catch(report('hydrate-subagents'))
@@ -63,17 +64,24 @@ export const silentMessages: Readonly<Record<string, Handler>> = {
   }),
 }
 
-/** The conversation goes on where it has worked, and the page shows that, unless the person chooses another folder first. */
+/**
+ * The conversation goes on where it works, and the page shows that, unless the person chooses another folder first. One that
+ * only another device has named is asked about, as if a page had named it.
+ */
 async function openFolderOf(runtime: DesktopRuntime, conversationId: string): Promise<void> {
+  const { engine, practice, windowBus } = runtime
   const before = runtime.activeCwd
-  const folder = await runtime.engine.findConversationFolder(conversationId)
-  const isCurrent = runtime.engine.getActiveConversationId() === conversationId && runtime.activeCwd === before
-  if (folder && runtime.practice.hasPractised(conversationId, folder)) {
+  const { folder, isForeign } = await engine.findPlace(conversationId)
+  if (engine.getActiveConversationId() !== conversationId || runtime.activeCwd !== before) return
+  if (practice.hasPractised(conversationId, folder)) {
     // Without its container it goes on in the project that is shown.
-    if (isCurrent && !runtime.engine.getConversationContainer(conversationId)) runtime.engine.setCwd(before)
+    if (!engine.getConversationContainer(conversationId)) engine.setCwd(before)
+  } else if (folder && folder !== before) {
+    if (isForeign) await runtime.requestWorkingDirectory(folder)
+    else runtime.applyWorkingDirectory(folder)
     return
   }
-  if (folder && folder !== before && isCurrent) runtime.applyWorkingDirectory(folder)
+  windowBus.pushCwdStateToWeb()
 }
 
 function forUsers(handle: Handler): Handler {

@@ -27,9 +27,17 @@ export function createWindowBus(getRuntime: () => DesktopRuntime): WindowBus {
     const state = { kind: 'cwd', cwd: activeCwd, recentCwds } as const
     const conversationId = engine.getActiveConversationId()
     // Each window shows the folder of its own chat, and may have chosen another one for a new chat.
-    if (conversationId) pushEventToWeb({ ...state, conversationId })
+    if (conversationId) pushFolderOf(conversationId).catch(report('push-folder'))
     else sendToFocusedRenderer(DesktopIpcChannels.EVENT, state)
     pushIdeEventToWeb(state)
+  }
+
+  /** Also when it isn't on this computer: the page tells the person's other ones where the chat works. */
+  const pushFolderOf = async (conversationId: string) => {
+    const { folder } = await getRuntime().engine.findPlace(conversationId)
+    const { activeCwd, practice, recentCwds } = getRuntime()
+    const cwd = folder && !practice.hasPractised(conversationId, folder) ? folder : activeCwd
+    pushEventToWeb({ kind: 'cwd', cwd, recentCwds, conversationId })
   }
 
   const git = new GitRefresh(

@@ -28,19 +28,19 @@ test('two turns at once in one conversation get one answer each, and the window 
   const { client, page } = await startControlled([['Planted.'], ['Watered.']])
   const turn = { conversationId: 'c1', syncUi: false }
   const ends = await Promise.all([
+    client.runTurn({ ...turn, prompt: 'are you there?' }),
     client.runTurn({ ...turn, prompt: 'Plant a tree.' }),
     client.runTurn({ ...turn, prompt: 'Water the tree.' }),
-    client.runTurn({ ...turn, prompt: 'are you there?' }),
     client.runTurn({ ...turn, prompt: '/tbench status' }),
   ])
   expect(ends).toMatchObject([
+    { ok: true, fastPath: { ruleId: 'builtin.phatic.presence' } },
     { ok: true, ending: 'finished', reply: 'Planted.', conversationId: 'c1' },
     { ok: true, ending: 'finished', reply: 'Watered.' },
-    { ok: true, fastPath: { ruleId: 'builtin.phatic.presence' } },
     { ok: true, reply: expect.stringContaining('No Terminal-Bench container is currently attached') },
   ])
   await page.hears({ kind: 'programmatic_prompt', text: 'Water the tree.', focusConversation: false })
-  expect(await client.getSession(String(ends[0].sessionId))).toMatchObject({
+  expect(await client.getSession(String(ends[1].sessionId))).toMatchObject({
     id: 'c1',
     origin: 'programmatic',
     status: 'completed',

@@ -1,9 +1,10 @@
 import { existsSync } from 'node:fs'
-import { mkdtemp, readdir, readFile, realpath, rename, rm, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, readdir, readFile, realpath, rename, rm, symlink, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { defaultDesktopPrefs } from '#shared/contracts/prefs.ts'
+import { messageOf } from '#shared/text/message-of.ts'
 import { type ClaudeScript, startClaudePeer } from '#test/peers/claude-sdk.ts'
 import { runGit } from '../../base/git/git.ts'
 import { ClaudeDelegateManager } from '../../delegates/claude/claude-delegate.ts'
@@ -128,6 +129,63 @@ test('work that fails its check stays in the copy, after one try to mend it', as
   expect(await readFile(path.join(worktreePath, 'a.txt'), 'utf8')).toBe('wrong')
   expect(await read('a.txt')).toBe(lines('a'))
   expect(peer.asked[1]?.prompt).toContain('Objective output:\n```\nToo short\n```')
+})
+
+test('the work of an agent that dies or is stopped stays, after a week as a patch, and its place is known before', async () => {
+  const copies: string[] = []
+  const stopping = new AbortController()
+  const { delegate, write } = await startDelegation(async function* ({ options, prompt }) {
+    const file = path.join(options.cwd, prompt)
+    await mkdir(path.dirname(file), { recursive: true })
+    await writeFile(file, 'work')
+    if (prompt !== 'data/a.csv') throw new Error('No tokens left')
+    stopping.abort()
+    yield {}
+  })
+  await write('.gitignore', 'data\ndist\n')
+  const workOn = (prompt: string) =>
+    delegate({ prompt, signal: stopping.signal, onCopy: (folder) => copies.push(folder) }).catch(messageOf)
+
+  expect(await workOn('b.txt')).toBe(`No tokens left\nPreserved worktree at ${copies[0]}.`)
+  expect(await workOn('dist/b.js')).toBe('No tokens left')
+  expect(await workOn('data/a.csv')).toContain(`Preserved worktree at ${copies[2]}.`)
+  const left = ['b.txt', 'dist/b.js', 'data/a.csv'].map((file, index) => existsSync(path.join(copies[index]!, file)))
+  expect(left).toEqual([true, false, true])
+
+  const later = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 8 * 24 * 60 * 60 * 1000)
+  onTestFinished(() => later.mockRestore())
+  await workOn('c.txt')
+  expect([copies[0]!, copies[2]!].map(existsSync)).toEqual([false, true])
+  expect(await readFile(`${copies[0]}.patch`, 'utf8')).toContain('+work')
+})
+
+test('in the copy tests find the installed packages, and can change none of them', async () => {
+  const { delegate, project, read, write } = await startDelegation(async function* ({ options, say }) {
+    const inCopy = (file: string) => path.join(options.cwd, file)
+    await writeFile(inCopy('ui/index.js'), 'module.exports = "new"')
+    await writeFile(inCopy('test.js'), 'console.log(require("dep"), require("@own/ui"), require("@types/dep"))')
+    for (const file of ['.package-lock.json', '.prisma/client/index.js']) {
+      await writeFile(inCopy(`node_modules/${file}`), 'changed')
+    }
+    await rm(inCopy('node_modules/dep'))
+    await mkdir(inCopy('node_modules/dep'))
+    await writeFile(inCopy('node_modules/dep/index.js'), 'module.exports = "updated"')
+    yield* say('Done.')
+  })
+  const packages = ['dep/index.js', '@types/dep/index.js', '.package-lock.json', '.prisma/client/index.js']
+  for (const file of ['ui/index.js', ...packages.map((name) => `node_modules/${name}`)]) {
+    await mkdir(path.dirname(path.join(project, file)), { recursive: true })
+    await write(file, 'module.exports = "old"')
+  }
+  await mkdir(path.join(project, 'node_modules/@own'))
+  await symlink('../../ui', path.join(project, 'node_modules/@own/ui'))
+  await write('.gitignore', 'node_modules/')
+
+  const { receipt, verifyOutput } = await delegate({ verifyCommand: 'node test.js' })
+  expect(verifyOutput).toBe('updated new old')
+  expect(receipt).toMatchObject({ patchLandingStatus: 'applied_cleanly', changedFiles: ['test.js', 'ui/index.js'] })
+  const after = await Promise.all(packages.map((name) => read(`node_modules/${name}`)))
+  expect(after).toEqual(packages.map(() => 'module.exports = "old"'))
 })
 
 test('what has changed meanwhile is merged, or left alone', async () => {

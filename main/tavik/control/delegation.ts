@@ -38,6 +38,8 @@ export interface DelegateRequest {
   /** With it the task may be left to the model here. */
   readonly cascadeContext?: CascadeContext
   readonly signal?: AbortSignal
+  /** Hears of the copy of the project as soon as there is one. */
+  readonly onCopy?: (folder: string) => void
 }
 
 export interface DelegationOutcome {
@@ -183,24 +185,27 @@ class Delegation {
   }
 
   async inCopy(): Promise<DelegationOutcome> {
-    const copy = await createQuarantinedWorktree(this.#request.repoRootCwd, this.#request.target)
-    let keepsCopy = false
+    const { onCopy, repoRootCwd, target } = this.#request
+    const copy = await createQuarantinedWorktree(repoRootCwd, target)
+    onCopy?.(copy.root)
     try {
-      let summary = await this.#ask(this.#briefFor(copy.folder).prompt, copy.folder)
-      keepsCopy = true // from here on there is work in it that could be lost
-      let checked = await this.#check(copy)
-      if (checked.proof && checked.proof.exitCode !== 0) {
-        summary = (await this.#repair(copy, checked.proof)) ?? summary
-        checked = await this.#check(copy, checked.proof)
-      }
-      const outcome = await this.#land(copy, summary, checked)
-      keepsCopy = outcome.receipt.worktreePath !== null
+      const outcome = await this.#workIn(copy)
+      if (outcome.receipt.worktreePath === null) await copy.remove()
       return outcome
     } catch (error) {
-      throw keepsCopy ? new Error(`${messageOf(error)}\nPreserved worktree at ${copy.root}.`) : error
-    } finally {
-      if (!keepsCopy) await copy.remove()
+      // Who dies or is stopped in the middle may have worked for an hour.
+      if (await copy.holdsWork()) throw new Error(`${messageOf(error)}\nPreserved worktree at ${copy.root}.`)
+      await copy.remove()
+      throw error
     }
+  }
+
+  async #workIn(copy: QuarantinedWorktree): Promise<DelegationOutcome> {
+    const summary = await this.#ask(this.#briefFor(copy.folder).prompt, copy.folder)
+    const checked = await this.#check(copy)
+    if (!checked.proof || checked.proof.exitCode === 0) return this.#land(copy, summary, checked)
+    const repaired = await this.#repair(copy, checked.proof)
+    return this.#land(copy, repaired ?? summary, await this.#check(copy, checked.proof))
   }
 
   async #check(copy: QuarantinedWorktree, before: Checked['proof'] = null): Promise<Checked> {

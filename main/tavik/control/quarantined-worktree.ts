@@ -1,9 +1,13 @@
 import { randomBytes } from 'node:crypto'
-import { copyFile, lstat, mkdir, realpath, rm } from 'node:fs/promises'
+import { copyFile, lstat, mkdir, readdir, realpath, rm } from 'node:fs/promises'
+import { homedir } from 'node:os'
 import path from 'node:path'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import type { GitOptions } from '../../base/git/git.ts'
+import { madeAnew } from '../../harness/permission/losses.ts'
+import { baselineTitle, packWorktree } from '../../harness/session/old-worktrees.ts'
 import { countTextLines, runQuarantineGit } from '../core/quarantine.ts'
+import { linkInstalledPackages } from './installed-packages.ts'
 
 /** A copy of a checkout as it stands, with all that isn't committed, in which another agent may change what it likes. */
 export interface QuarantinedWorktree {
@@ -14,6 +18,8 @@ export interface QuarantinedWorktree {
   readonly folder: string
   /** What has changed since the copy was made. Fails when git can't tell all of it. */
   exportDelta(): Promise<DeltaPatch>
+  /** Whether something would be lost with it, also results that git ignores. */
+  holdsWork(): Promise<boolean>
   remove(): Promise<void>
 }
 
@@ -31,6 +37,7 @@ const mostUntracked = 250
 const largestUntracked = 8 * 1024 * 1024
 /** Begins the names of what we put beside and into checkouts ourselves. */
 const ownPrefix = '.vx-'
+const copyPrefix = `${ownPrefix}tavik-wt-`
 
 /** Whatever the person's settings are, the names in a diff are those that `git show` takes. */
 const plainDiff = [
@@ -39,16 +46,17 @@ const plainDiff = [
 ]
 const commit = [
   ...['-c', 'user.name=Vantrel Delegate Baseline', '-c', 'user.email=baseline@vantrel.invalid'],
-  ...['-c', 'commit.gpgSign=false', 'commit', '--allow-empty', '-qm', 'vx-delegate-baseline'],
+  ...['-c', 'commit.gpgSign=false', 'commit', '--allow-empty', '-qm', baselineTitle],
 ]
 
-/** Beside the checkout. Fails, and leaves nothing, when the copy wouldn't be whole. */
+/** Fails, and leaves nothing, when the copy wouldn't be whole. */
 export async function createQuarantinedWorktree(folder: string, label: string): Promise<QuarantinedWorktree> {
   const start = await realpath(folder)
   const checkout = await realpath((await git(start, ['rev-parse', '--show-toplevel'])).stdout.trimEnd())
   const name = path.basename(checkout).replace(/[^\w.-]/g, '-')
   const stamp = `${Date.now()}-${randomBytes(3).toString('hex')}`
-  const root = path.join(path.dirname(checkout), `${ownPrefix}tavik-wt-${name}-${label}-${stamp}`)
+  const root = await makeFolder(path.dirname(checkout), `${copyPrefix}${name}-${label}-${stamp}`)
+  await packOldCopies(path.dirname(root))
   const remove = async () => {
     await runQuarantineGit(checkout, ['worktree', 'remove', '--force', root])
     await rm(root, { recursive: true, force: true }).catch((error) => logNonFatalError('tavik', error, 'remove-copy'))
@@ -60,15 +68,50 @@ export async function createQuarantinedWorktree(folder: string, label: string): 
       await git(root, ['apply', '--whitespace=nowarn'], { input: uncommitted.stdoutBytes })
     }
     await copyUntracked(checkout, root)
+    await linkInstalledPackages(checkout, root)
     await git(root, ['add', '-A'])
     await git(root, commit)
     const baseline = (await git(root, ['rev-parse', 'HEAD'])).stdout.trim()
-    const delta = { exportDelta: () => exportDelta(root, baseline), remove }
-    return { checkout, root, folder: path.join(root, path.relative(checkout, start)), ...delta }
+    return {
+      checkout,
+      root,
+      folder: path.join(root, path.relative(checkout, start)),
+      exportDelta: () => exportDelta(root, baseline),
+      holdsWork: () => holdsWork(root, baseline),
+      remove,
+    }
   } catch (error) {
     await remove()
     throw error
   }
+}
+
+/** Beside the checkout, as far as that folder can be written to. */
+async function makeFolder(beside: string, name: string): Promise<string> {
+  const [folder, other] = [beside, path.join(homedir(), '.vantrel/worktrees/helpers')].map((at) => path.join(at, name))
+  try {
+    await mkdir(folder!)
+    return folder!
+  } catch {
+    await mkdir(other!, { recursive: true })
+    return other!
+  }
+}
+
+/** Those of agents that died, and of work that didn't land. */
+async function packOldCopies(folder: string): Promise<void> {
+  const copies = (await readdir(folder)).filter((name) => name.startsWith(copyPrefix))
+  for (const copy of copies) await packWorktree(path.join(folder, copy))
+}
+
+async function holdsWork(root: string, baseline: string): Promise<boolean> {
+  const [head, status] = await Promise.all([
+    runQuarantineGit(root, ['rev-parse', 'HEAD']),
+    runQuarantineGit(root, ['status', '--porcelain', '-z', '--ignored']),
+  ])
+  const isMadeAnew = (entry: string) => entry.startsWith('!! ') && madeAnew.test(entry.slice(3))
+  const entries = status.stdout.split('\0').filter(Boolean)
+  return !status.ok || head.stdout.trim() !== baseline || !entries.every(isMadeAnew)
 }
 
 async function exportDelta(root: string, baseline: string): Promise<DeltaPatch> {

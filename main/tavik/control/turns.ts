@@ -108,10 +108,13 @@ export class TavikTurns {
   }
 
   async createSession({ id, syncUi, viaApi, ...options }: SessionOptions): Promise<AgentTavikSessionSummary> {
-    const { ui } = this.#current()
+    const { engine, ui } = this.#current()
     const conversationId = id?.trim() || newConversationId()
+    const cwd = namedFolder(options)
+    if (cwd) engine.moveConversation(conversationId, cwd)
     const record = await this.#openRecord(conversationId, {
       ...options,
+      cwd,
       model: options.model?.trim() || AGENT_TAVIK_MODEL_OPTION_ID,
       viaApi,
       title: options.title?.trim() || defaultTitle(conversationId),
@@ -127,13 +130,12 @@ export class TavikTurns {
   async runTurn(request: AgentTavikTurnRequest & { readonly viaApi?: boolean }): Promise<AgentTavikTurnResult> {
     const prompt = request.prompt.trim()
     if (!prompt) throw new Error('Agent Tavik prompt must be non-empty.')
-    const { cwd, onEvent, signal, timeoutMs = 0 } = request
+    const { onEvent, signal, timeoutMs = 0 } = request
     const left = untilLeft()
     const id = request.conversationId?.trim() || newConversationId()
     const record = await this.#openRecord(id, {
       model: request.model?.trim() || AGENT_TAVIK_MODEL_OPTION_ID,
       viaApi: request.viaApi,
-      cwd: cwd?.trim() ? path.resolve(cwd.trim()) : this.#current().ui.getActiveCwd(),
       title: request.title?.trim() || sessionTitleFromText(prompt, defaultTitle(id)),
     })
     const stopListening = onEvent && this.subscribe(id, onEvent)
@@ -171,7 +173,7 @@ export class TavikTurns {
     const active = conversationId?.trim() || engine.getActiveConversationId()
     const id = active || this.book.newest()?.id || newConversationId()
     const record = this.book.ensure(id, { origin: 'programmatic', model: model?.trim() || AGENT_TAVIK_MODEL_OPTION_ID })
-    if (syncUi !== false) this.#showPrompt(record, text, true)
+    if (syncUi !== false) this.#showPrompt(record, text, this.#isFollowed(syncUi))
     this.#addPrompt(record, text, 'steer')
     await engine.steer(text, { conversationId: id, model: record.model })
     return { ok: true, conversationId: id }
@@ -222,17 +224,18 @@ export class TavikTurns {
   /** `answer` hears how the turn has ended, also when it can't begin. */
   async #begin(record: AgentTavikSessionRecord, request: AgentTavikTurnRequest, answer: Answer): Promise<never> {
     const { delegations, engine, ui } = this.#current()
-    const { bypassFastPath, executionCwd, executionHost, inferenceHost, prompt, syncUi = true } = request
-    const { cwd, id, model } = record
+    const { bypassFastPath, executionCwd, executionHost, inferenceHost, prompt } = request
+    const { id, model } = record
+    const named = namedFolder(request)
+    const cwd = named || (await engine.findPlace(id)).folder || ui.getActiveCwd()
+    record.cwd = cwd
     this.#waiting.set(id, answer)
     if (inferenceHost) await ui.hosts.setInferenceTarget(inferenceHost, id)
     if (executionHost) await ui.hosts.setExecutionTarget(executionHost, executionCwd ?? cwd, id)
     // To reach a host takes its time, and meanwhile the caller may have gone.
     if (this.#waiting.get(id) !== answer) return new Promise(() => {})
-    if (syncUi) {
-      ui.setSelectedModel(model)
-      if (cwd !== ui.getActiveCwd()) ui.setActiveCwd(cwd)
-    }
+    const syncUi = this.#isFollowed(request.syncUi)
+    if (syncUi) ui.setSelectedModel(model)
     const bound = { conversationId: id, atMs: Date.now() }
     this.#showPrompt(record, prompt, syncUi)
     this.#subscribers.tell({ type: 'session_bound', ...bound, sessionId: record.sessionId, model, cwd, syncUi })
@@ -247,29 +250,31 @@ export class TavikTurns {
     }
     const command = parseDelegateSlashCommand(prompt)
     if (command?.kind === 'direct') {
-      await this.#complete(record, await this.#handOver(record, command))
+      await this.#complete(record, await this.#handOver(id, command, named))
       return new Promise(() => {})
     }
     const isMention = command?.kind === 'inline_mention' && delegations.enabledTargets().includes(command.delegateId)
     const text = isMention ? `${delegationHint(command.delegateId)}\n\n${prompt}` : prompt
-    const folder = request.cwd?.trim() ? cwd : engine.getConversationContainer(id)?.hostMirrorDir || cwd
     try {
-      await engine.sendPrompt(text, { conversationId: id, model, cwd: folder, bypassFastPath })
+      await engine.sendPrompt(text, { conversationId: id, model, cwd: named, isBehind: !syncUi, bypassFastPath })
     } catch (error) {
       await this.#complete(record, { ending: 'error', text: messageOf(error) })
     }
     return new Promise(() => {})
   }
 
+  /** Unless the caller says so, the window stays with whoever is typing there. */
+  #isFollowed(syncUi = !this.#current().ui.hasFocus()): boolean {
+    return syncUi
+  }
+
   /** Has another coding agent do the whole turn. */
-  async #handOver(
-    { cwd, id }: AgentTavikSessionRecord,
-    request: DirectDelegation,
-  ): Promise<Parameters<typeof endTurn>[1]> {
+  async #handOver(id: string, request: DirectDelegation, folder?: string): Promise<Parameters<typeof endTurn>[1]> {
     const { delegateId: target, description, model, task, worktree } = request
     const mode = worktree === false ? 'in_place' : 'worktree_patch'
-    const { delegations } = this.#current()
+    const { delegations, engine } = this.#current()
     try {
+      const cwd = await engine.reachPlace(id, folder)
       const outcome = await delegations.delegate({
         conversationId: id,
         target,
@@ -343,6 +348,9 @@ export class TavikTurns {
     }
   }
 }
+
+/** The conversation moves there. Without it, it works where it always has. */
+const namedFolder = ({ cwd = '' }: { readonly cwd?: string }) => (cwd.trim() ? path.resolve(cwd.trim()) : undefined)
 
 function delegationHint(target: DelegateId): string {
   const name = target === 'claude' ? '@claude' : '@agy'

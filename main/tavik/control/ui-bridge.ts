@@ -11,6 +11,8 @@ export interface AgentTavikUiBridge {
   selectConversationInUi(conversationId: string): void
   startNewChatInUi(): void
   focusWindow(): void
+  /** Somebody may be typing there. */
+  hasFocus(): boolean
   /** Shows a prompt that a program has sent. */
   notifyProgrammaticPromptToUi(prompt: {
     readonly conversationId: string

@@ -38,7 +38,7 @@ test('a briefing holds short files whole, of long ones what they declare, and no
   expect(resolvedFullTargetPaths).toEqual([path.join(folder, 'src/deep/app.ts')])
   expect(renderedEpochZeroBriefing.split('\n\n').slice(2)).toEqual([
     '[TOOLCHAIN · manifests · one_line]\nDetected workspace manifests: package.json',
-    '[INVARIANT_DOC · INVARIANTS · excerpt]\n- Keep it small.',
+    '[INVARIANT_DOC · INVARIANTS · full]\n- Keep it small.',
     '[TARGET_FILE · src/deep/app.ts · full]\nFile src/deep/app.ts (1 lines, exact content):\nexport const a = 1',
     `[TARGET_FILE · src/long.ts · excerpt]
 File src/long.ts (82 lines) symbol outline:
@@ -50,18 +50,28 @@ L82: class Brush {}`,
   expect((await brief(await makeFolder({}), 'Hello')).renderedEpochZeroBriefing).toBe('')
 })
 
+test('the rules of a folder are told whole, or the agent hears where to read on', async () => {
+  const rules = Array.from({ length: 60 }, (_, line) => `- Rule ${line + 1}`)
+  const folder = await makeFolder({ 'AGENTS.md': rules.join('\n') })
+  const told = async (options = {}) => (await brief(folder, 'Hello', options)).renderedEpochZeroBriefing
+  expect(await told()).toMatch(/full\]\n- Rule 1\n.*- Rule 60\n/s)
+  expect(await told({ maxBytes: 500 })).toMatch(/\nThis is the beginning of AGENTS.md. Read the rest .*- Rule 18\n\n/s)
+  await writeFile(path.join(folder, 'AGENTS.md'), rules.join('\n'.repeat(100)))
+  expect(await told()).toMatch(/full\]\nThis is the beginning of AGENTS.md. Read the rest .*- Rule 4\d\n/s)
+})
+
 test('with little room less is told, and what was shortened doesn’t count as read', async () => {
   const names = Array.from({ length: 8 }, (_, index) => `part-${index}.ts`)
   const folder = await makeFolder(Object.fromEntries(names.map((name) => [name, lines(70, 'const painted = true')])))
   const whole = await brief(folder, names.join(' '))
   expect(whole.resolvedFullTargetPaths).toHaveLength(8)
-  const small = await brief(folder, names.join(' '), { maxChars: 8000 })
+  const small = await brief(folder, names.join(' '), { maxBytes: 8000 })
   expect(small.renderedEpochZeroBriefing.length).toBeLessThanOrEqual(8000)
   expect(small.resolvedFullTargetPaths).toEqual(
     names.slice(0, small.resolvedFullTargetPaths.length).map((name) => path.join(folder, name)),
   )
   expect(small.renderedEpochZeroBriefing).toContain('[TARGET_FILE · part-7.ts · excerpt]')
-  expect((await brief(folder, names.join(' '), { maxChars: 50 })).renderedEpochZeroBriefing).toBe('')
+  expect((await brief(folder, names.join(' '), { maxBytes: 50 })).renderedEpochZeroBriefing).toBe('')
 })
 
 test('a small model beside may decide instead, where there is memory for it', async () => {
@@ -103,6 +113,8 @@ test('paths are found as people write them', () => {
   expect(
     extractPromptPaths('See `src/a.ts`, (b.test.js), "c.md". Again src/a.ts; https://a.test/x.html e.g. /w/d.py!'),
   ).toEqual(['src/a.ts', 'b.test.js', 'c.md', 'e.g', '/w/d.py'])
+  expect(extractPromptPaths('Übersicht.md'.normalize('NFD'))).toEqual(['Übersicht.md'.normalize('NFD')])
+  expect(extractPromptPaths('In Übersicht.md: 設定はsrc/sum.jsを見て')).toEqual(['Übersicht.md', 'src/sum.js'])
   expect(extractPromptPaths(`Put ${'a'.repeat(1_000_000)} into a.ts`)).toEqual(['a.ts'])
 })
 

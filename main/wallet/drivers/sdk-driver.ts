@@ -5,6 +5,7 @@ import { Effect } from 'effect'
 import type { WalletNetwork, WalletRail } from '#shared/contracts/wallet.ts'
 import { messageOf } from '#shared/text/message-of.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
+import { withKeyEnv } from '../../base/env/key-env.ts'
 import {
   type PaymentLookup,
   type QuoteRequest,
@@ -56,7 +57,7 @@ export const makeSdkDriver = Effect.fnUntraced(function* (options: SdkDriverOpti
 
 function configOf(sdk: SparkSdk, options: SdkDriverOptions): SdkConfig {
   const { apiKey, lnurlDomain, network, preferSparkOverLightning = false } = options
-  const { BREEZ_API_KEY, SPARK_API_KEY } = process.env
+  const { BREEZ_API_KEY, SPARK_API_KEY } = withKeyEnv(process.env)
   const defaults = (options.serverMode && sdk.defaultServerConfig) || sdk.defaultConfig
   const config = defaults(network === 'bitcoin' ? 'mainnet' : 'regtest')
   delete config.crossChainConfig

@@ -123,3 +123,22 @@ test('what is too long for the window ends no conversation', async () => {
   await engine.ask('Go on')
   expect(outcome()).toBe('session.execution.succeeded')
 })
+
+test('a model that holds less than anybody knew goes on in the same turn', async () => {
+  const read = { call: 'read', input: { path: 'long.txt' } }
+  engine = await startTestEngine({
+    answers: Array.from({ length: 24 }, (_, index) => (index % 4 === 3 ? ['Read.'] : [read])),
+    aside({ body }) {
+      if (Buffer.byteLength(JSON.stringify(body.messages)) / 4 > 8000) {
+        return { status: 400, error: "This model's maximum context length is 8000 tokens." }
+      }
+      return body.messages.at(-1).content.startsWith('Write the summary') ? ['They read.'] : undefined
+    },
+  })
+  await writeFile(join(engine.folder, 'long.txt'), '長い文です。\n'.repeat(350))
+  for (let prompt = 1; prompt <= 6; prompt++) {
+    await engine.ask(`Read it, for the ${prompt}th time.`)
+    expect(engine.events.at(-1)?.type).toBe('session.execution.succeeded')
+  }
+  expect((await engine.transcript()).filter(({ type }) => type === 'compaction').length).toBeGreaterThan(1)
+})

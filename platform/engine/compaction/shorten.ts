@@ -3,8 +3,8 @@ import type { ModelMessage } from '../contract/records.ts'
 import { estimateTokens } from '../model/usage.ts'
 import { withoutMiddle } from '../model/without-middle.ts'
 
-/** In characters. Names and ids are shorter. */
-const shortestCut = 500
+/** In tokens. Names and ids are shorter. */
+const shortestCut = 125
 
 /**
  * The messages in about `room` tokens: the longest texts in them lose their middle, as much of it as is needed. None
@@ -12,7 +12,7 @@ const shortestCut = 500
  */
 export function shortened(messages: readonly ModelMessage[], room: number): readonly ModelMessage[] {
   let fitting = messages
-  for (let longest = room; estimateTokens(fitting) > room && longest >= shortestCut; longest /= 2) {
+  for (let longest = room / 4; estimateTokens(fitting) > room && longest >= shortestCut; longest /= 2) {
     fitting = JSON.parse(
       JSON.stringify(messages, (_, value) => (isText(value) ? withoutMiddle(value, longest) : value)),
     )

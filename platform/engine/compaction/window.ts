@@ -1,7 +1,7 @@
 import type { EngineConfig } from '../contract/engine.ts'
 import { fitResults } from '../model/fit-results.ts'
 import { transcriptToMessages } from '../model/transcript-to-messages.ts'
-import { charactersPerToken, estimateTokens } from '../model/usage.ts'
+import { estimateTokens } from '../model/usage.ts'
 import { withoutMiddle } from '../model/without-middle.ts'
 import type { StoredAnswer, StoredMessage } from '../parts.ts'
 import type { ContextMessages } from '../store/messages.ts'
@@ -20,6 +20,13 @@ export function lastAnswer({ compaction, messages }: ContextMessages): StoredAns
   // Messages that a compaction kept are older than it. Ids sort by time.
   return answer?.type === 'assistant' && answer.id > (compaction?.id ?? '') ? answer : undefined
 }
+
+/** Whether a compaction would leave out anything: there is a complete answer since the last one. */
+export const canBeShortened = ({ compaction, messages }: ContextMessages): boolean =>
+  messages.some(
+    (message) =>
+      message.type === 'assistant' && message.contextTokens !== undefined && message.id > (compaction?.id ?? ''),
+  )
 
 /**
  * Whether the next request would leave too little room in the window. It goes by the size of the last request as it
@@ -49,7 +56,7 @@ export function startOfTail({ messages }: ContextMessages, config: EngineConfig[
   let size = 0
   let answered = false
   for (const message of messages.toReversed()) {
-    if (message.type === 'assistant') answered = true
+    if (message.type === 'assistant' && !message.superseded) answered = true
     size += sizeOf([message])
     if (size > room && answered) break
     keepID = message.id
@@ -71,7 +78,7 @@ export function openRequest(
   )
   if (begun === 0 && compaction?.request) texts.unshift(compaction.request)
   const room = config?.keep?.tokens ?? defaultKeptTokens
-  return withoutMiddle(texts.join('\n\n'), room * charactersPerToken) || undefined
+  return withoutMiddle(texts.join('\n\n'), room) || undefined
 }
 
 const sizeOf = (messages: readonly StoredMessage[], window = Infinity) => {

@@ -32,6 +32,8 @@ export interface EngineDefinition {
   readonly plugins: readonly EnginePlugin[]
   /** Variables of the program's environment that hold secrets: commands and MCP servers don't inherit them. */
   readonly privateVariables?: readonly string[]
+  /** Keys of search services by the variable that usually holds them, such as `EXA_API_KEY`. */
+  readonly searchKeys?: Readonly<Record<string, string | undefined>>
 }
 /** `engine.json`, overlaid member by member with `config.content`. */
 export interface EngineConfig {
@@ -94,6 +96,8 @@ export interface EngineApi {
       limit?: number
       location?: Location
     }) => Op<{ output: string; size: number; truncated: boolean }>
+    /** Whether anything that an ended command has started still runs, as after `python3 train.py &`. */
+    readonly hasLeftBehind: () => boolean
   }
   readonly experimental: {
     readonly job: {
@@ -166,9 +170,14 @@ export interface SessionOperations {
   readonly revert: {
     /**
      * Takes back the message and all later ones; with `files` also what they did to files. Whatever comes into the session
-     * next makes it final.
+     * next makes it final. With `keepsWords` the transcript stays as it is.
      */
-    readonly stage: (i: { sessionID: string; messageID: string; files: boolean }) => Op<RevertedFiles>
+    readonly stage: (i: {
+      sessionID: string
+      messageID: string
+      files: boolean
+      keepsWords?: true
+    }) => Op<RevertedFiles>
     /** Puts back what was taken back last. Fails with `not_found` when that is final. */
     readonly undo: (i: { sessionID: string }) => Op<RevertedFiles>
   }

@@ -24,9 +24,16 @@ export interface EngineEventData {
   }
   'session.renamed': InSession & { title: string }
   'session.moved': InSession & { directory: string }
-  /** The message and all later ones are gone. Files in `skippedFiles` were left as the agent had changed them. */
-  /** With `putBack` the turns are there again. */
-  'session.reverted': InMessage & { files: boolean; skippedFiles: readonly string[]; putBack?: true }
+  /**
+   * The message and all later ones are gone; with `keepsWords` only what they did to files. Those in `skippedFiles` were
+   * left as the agent had changed them. With `putBack` the turns are there again.
+   */
+  'session.reverted': InMessage & {
+    files: boolean
+    keepsWords?: true
+    skippedFiles: readonly string[]
+    putBack?: true
+  }
   /** Idle to running. */
   'session.execution.started': InSession
   /** Running to idle: exactly one of succeeded, interrupted and failed. */

@@ -260,6 +260,15 @@ export interface ShellCreateEvent {
   cwd: string
   shell: string
   env: Record<string, string>
+  /** What `sessions.revert` is to bring back. Without it the command's changes can't be taken back. */
+  keeps?: KeptFiles
+}
+/** Files that a command may change, kept before it starts. If that fails, it doesn't start. */
+export interface KeptFiles {
+  /** Absolute, behind all symbolic links, whether there is such a file or not. */
+  readonly paths: readonly string[]
+  /** They are all that would be lost. Else what the command has made stays: it may be the only copy of something. */
+  readonly isWhole: boolean
 }
 export interface AgentRecord {
   readonly id: string

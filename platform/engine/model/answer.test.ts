@@ -115,3 +115,20 @@ test('unknown fields add up', () => {
   expect(answer.end().providerMetadata).toEqual({ details: ['a', 'b'], google: { a: 1, b: 2 }, version: 2 })
   expect({}).not.toHaveProperty('polluted')
 })
+
+test.each([
+  [['<thi', 'nk>\nHm', 'm</th', 'ink>\n\nYes'], { thought: 'Hmm', text: 'Yes' }],
+  [['<think>Hmm'], { thought: 'Hmm', text: '' }],
+  [['<', 'b>Use <think>'], { thought: '', text: '<b>Use <think>' }],
+  [['<'], { thought: '', text: '<' }],
+])('thoughts that a server leaves in the text: %j', (pieces, expected) => {
+  const said = { thought: '', text: '' }
+  const answer = collectAnswer('msg_00000001', (piece) => {
+    if (piece.type === 'reasoning') said.thought += piece.delta
+    if (piece.type === 'text') said.text += piece.delta
+  })
+  for (const content of pieces) answer.take({ choices: [{ delta: { content } }] })
+  answer.take({ choices: [{ delta: {}, finish_reason: 'stop' }] })
+  answer.end()
+  expect(said).toEqual(expected)
+})

@@ -2,6 +2,7 @@ import { Predicate } from 'effect'
 import type { Json } from '../contract/common.ts'
 import type { Answer, AnswerPiece } from '../parts.ts'
 import { brokenOff, incompleteStream, reportedFailure, unreadable } from './failure.ts'
+import { type Said, separateThoughts } from './thoughts-in-text.ts'
 
 /** Puts an answer together from its chunks. Both functions throw a `ModelFailure` when there is no complete answer. */
 export interface AnswerCollector {
@@ -13,13 +14,13 @@ export interface AnswerCollector {
 export type CollectedAnswer = Pick<Answer, 'finish' | 'providerMetadata' | 'callMetadata'> & {
   /** As the provider wrote it. */
   readonly usage?: Fields
-  /** Of text, reasoning and arguments. */
-  readonly characters: number
+  /** Of text, reasoning and arguments, in UTF-8. */
+  readonly bytes: number
 }
 
 type Fields = Readonly<Record<string, Json>>
 
-/** In characters. Nobody reads a longer one, and a model that doesn't come to an end would fill the memory. */
+/** In bytes. Nobody reads a longer one, and a model that doesn't come to an end would fill the memory. */
 const longestAnswer = 2_000_000
 
 /** Finish reasons that tell of a fault of the provider. */
@@ -38,24 +39,28 @@ interface Call {
 export function collectAnswer(messageID: string, receive: (piece: AnswerPiece) => void): AnswerCollector {
   const calls: Call[] = []
   const metadata: Record<string, Json> = {}
+  const thoughtsInText = separateThoughts()
   let hasSpoken = false
   /** The first thing that can't be read. It tells nothing as long as something else can. */
   let strange: Json | undefined
   let finishReason: string | undefined
   let usage: Fields | undefined
-  let characters = 0
+  let bytes = 0
 
   function takeMessage(message: Fields) {
     const { role, content, reasoning_content, reasoning, tool_calls, ...others } = message
     const said = readContent(content)
-    const thought = textOf(reasoning_content) || textOf(reasoning) || said.thought
-    if (thought) receive({ type: 'reasoning', delta: thought })
-    const { text } = said
-    if (text) receive({ type: 'text', delta: text })
-    characters += thought.length + text.length
+    say({ thought: textOf(reasoning_content) || textOf(reasoning) || said.thought, text: '' })
+    if (said.text) say(thoughtsInText.take(said.text))
     if (Array.isArray(tool_calls)) for (const call of tool_calls) if (isRecord(call)) takeCall(call)
     if (!isListOfRecords(tool_calls) || ![reasoning_content, reasoning].every(isText)) strange ??= message
     merge(metadata, others)
+  }
+
+  function say({ thought, text }: Said) {
+    if (thought) receive({ type: 'reasoning', delta: thought })
+    if (text) receive({ type: 'text', delta: text })
+    bytes += Buffer.byteLength(thought) + Buffer.byteLength(text)
   }
 
   function takeCall(delta: Fields) {
@@ -66,7 +71,7 @@ export function collectAnswer(messageID: string, receive: (piece: AnswerPiece) =
     const text = isRecord(input) ? JSON.stringify(input) : textOf(input)
     if (!call.named) call.early += text
     else if (text) receive({ type: 'arguments', id: call.id, delta: text })
-    characters += text.length
+    bytes += Buffer.byteLength(text)
     merge(call.metadata, others)
   }
 
@@ -112,12 +117,13 @@ export function collectAnswer(messageID: string, receive: (piece: AnswerPiece) =
       finishReason = textOf(choice.finish_reason) || finishReason
       if (finishReason && faults.has(finishReason)) throw brokenOff(finishReason)
       if (finishReason && !hasSpoken) throw unreadable(choice)
-      if (characters <= longestAnswer) return false
+      if (bytes <= longestAnswer) return false
       finishReason = 'length'
       return true
     },
     end() {
-      if (strange !== undefined && characters === 0 && calls.length === 0) throw unreadable(strange)
+      say(thoughtsInText.end())
+      if (strange !== undefined && bytes === 0 && calls.length === 0) throw unreadable(strange)
       if (!finishReason) throw incompleteStream()
       for (const call of calls) if (!call.named) announce(call, '')
       const cutOff = finishReason === 'length' || finishReason === 'content_filter' ? finishReason : undefined
@@ -128,14 +134,14 @@ export function collectAnswer(messageID: string, receive: (piece: AnswerPiece) =
           calls.filter((call) => !isEmpty(call.metadata)).map((call) => [call.id, call.metadata]),
         ),
         usage,
-        characters,
+        bytes,
       }
     },
   }
 }
 
 /** Most providers write a text, some a list of thoughts and texts. What is anything else would be lost without a word. */
-function readContent(content: Json | undefined): { thought: string; text: string } {
+function readContent(content: Json | undefined): Said {
   if (content === null || content === undefined) return { thought: '', text: '' }
   if (typeof content === 'string') return { thought: '', text: content }
   if (!Array.isArray(content)) throw unreadable(content)

@@ -1,6 +1,8 @@
 import { Data, Predicate } from 'effect'
 import type { FailedRequest } from '../parts.ts'
 
+const longestMessage = 500
+
 /** Why there is no answer. */
 export class ModelFailure extends Data.TaggedError('FailedRequest')<Omit<FailedRequest, '_tag'>> {}
 
@@ -10,7 +12,7 @@ export async function statusFailure(response: Response): Promise<ModelFailure> {
   const body = await response.text().catch(() => '')
   const { message, type } = errorRecord(body)
   return new ModelFailure({
-    message: message || body.slice(0, 500) || `HTTP ${status}`,
+    message: message || `HTTP ${status}`,
     status,
     type,
     response: { status, body },
@@ -20,9 +22,9 @@ export async function statusFailure(response: Response): Promise<ModelFailure> {
 
 /** The provider reported an error in the middle of an answer, when the status had already said that all is well. */
 export function reportedFailure(error: unknown): ModelFailure {
-  const { message, type, code } = Predicate.isObject(error) ? error : { message: error }
+  const { type, code } = Predicate.isObject(error) ? error : {}
   return new ModelFailure({
-    message: text(message) || JSON.stringify(error),
+    message: wordsOf(error) || 'The provider reported an error without a word.',
     status: typeof code === 'number' && code >= 400 && code < 600 ? code : undefined,
     type: text(type),
   })
@@ -50,13 +52,22 @@ export const unreadable = (answer: unknown) => {
   return new ModelFailure({ message: `The model's answer can't be read: ${text.slice(0, 200).toWellFormed()}` })
 }
 
-function errorRecord(body: string): { message?: string; type?: string } {
+function errorRecord(body: string): { message: string; type?: string } {
   try {
-    const error = JSON.parse(body)?.error
-    return { message: text(error?.message), type: text(error?.type) }
+    const answer = JSON.parse(body)
+    const error = answer?.error ?? answer
+    return { message: wordsOf(error), type: text(error?.type) }
   } catch {
-    return {}
+    return { message: body.slice(0, longestMessage) }
   }
+}
+
+/** The message of an error, or all of it when nobody knows where the message stands. */
+function wordsOf(error: unknown): string {
+  const message = Predicate.isObject(error) ? error.message : error
+  if (typeof message === 'string') return message
+  const all = JSON.stringify(error ?? {})
+  return /\w/.test(all) ? all.slice(0, longestMessage) : ''
 }
 
 /** `fetch` says only "fetch failed" and keeps the reason as its cause. */

@@ -6,14 +6,15 @@ import { withoutMiddle } from './without-middle.ts'
  * with a small one could never get past a long file: it would forget and read it again and again.
  */
 export function fitResults(messages: readonly ModelMessage[], window: number): readonly ModelMessage[] {
-  // A token has about four characters.
-  const cut = (text: string) => withoutMiddle(text, window)
   const fitPart = (part: ModelPart): ModelPart =>
-    part.type === 'tool-result' ? { ...part, result: fitResult(part.result, cut) } : part
+    part.type === 'tool-result' ? { ...part, result: fitResult(part.result, (text) => fitText(text, window)) } : part
   return messages.map((message) =>
     message.role === 'tool' ? { ...message, content: message.content.map(fitPart) } : message,
   )
 }
+
+/** A text of a result as a model with this window sees it. */
+export const fitText = (text: string, window: number): string => withoutMiddle(text, window / 4)
 
 function fitResult(result: ModelResult, cut: (text: string) => string): ModelResult {
   if (typeof result === 'string') return cut(result)

@@ -6,7 +6,7 @@ import { messagesToWire } from './messages-to-wire.ts'
 import { modelFetch } from './model-fetch.ts'
 import { readResponse } from './read-response.ts'
 import { toolParameters } from './tool-parameters.ts'
-import { costOf, estimateTokens, readTokens } from './usage.ts'
+import { bytesPerToken, costOf, estimateTokens, readTokens } from './usage.ts'
 import { wellFormed } from './well-formed.ts'
 
 /** Room for the answer when the prompt seems to fill the window: the estimate may be too high. */
@@ -38,8 +38,8 @@ export function makeModelRequests({ hooks }: Pick<EngineParts, 'hooks'>): ModelR
 
     const collector = collectAnswer(request.messageID, (piece) => signal.aborted || receive(piece))
     yield* attempt(() => readResponse(incoming.response, collector.take, sent.signal))
-    const { usage, characters, ...answer } = yield* attempt(async () => collector.end())
-    if (!usage) return { ...answer, contextTokens: promptTokens + Math.ceil(characters / 4) }
+    const { usage, bytes, ...answer } = yield* attempt(async () => collector.end())
+    if (!usage) return { ...answer, contextTokens: promptTokens + Math.ceil(bytes / bytesPerToken) }
     const tokens = readTokens(usage)
     return {
       ...answer,

@@ -4,16 +4,17 @@ import type { Tokens } from '../contract/records.ts'
 
 /** What an image or a document counts, whatever its size. */
 const tokensPerFile = 1500
-export const charactersPerToken = 4
+/** In UTF-8. Counted in characters, Japanese or Hindi would seem to be a third of what it is. */
+export const bytesPerToken = 4
 
 /** Of anything that a model is given: messages, tools. It's asked before every request, so nothing is copied for it. */
-export const estimateTokens = (content: unknown): number => Math.ceil(charactersOf(content) / charactersPerToken)
+export const estimateTokens = (content: unknown): number => Math.ceil(bytesOf(content) / bytesPerToken)
 
-function charactersOf(value: unknown): number {
-  if (typeof value === 'string') return isFile(value) ? tokensPerFile * charactersPerToken : value.length
-  let characters = 1
-  if (Predicate.isObjectOrArray(value)) for (const key in value) characters += key.length + charactersOf(value[key])
-  return characters
+function bytesOf(value: unknown): number {
+  if (typeof value === 'string') return isFile(value) ? tokensPerFile * bytesPerToken : Buffer.byteLength(value)
+  let bytes = 1
+  if (Predicate.isObjectOrArray(value)) for (const key in value) bytes += key.length + bytesOf(value[key])
+  return bytes
 }
 
 const isFile = (text: string) => /^data:[^\s,]*,/.test(text)

@@ -1,10 +1,19 @@
-import { readFile, stat, writeFile } from 'node:fs/promises'
+import { existsSync } from 'node:fs'
+import { mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
 import { Effect } from 'effect'
 import { expect, test } from 'vitest'
+import type { PluginHandle } from '../index.ts'
 import { startTestEngine } from '../test-engine.ts'
 
 const write = (path: string, content: string) => ({ call: 'write', input: { path, content } })
+
+const allowAll = ({ permission }: PluginHandle) =>
+  permission.hook('evaluate', (event) => {
+    event.effect = 'allow'
+  })
 
 test('a turn that was taken back comes again as it was, with what somebody else has written since', async () => {
   const { engine, event, sessionID, folder, ask, transcript, close } = await startTestEngine({
@@ -68,6 +77,55 @@ test('what is said next makes it final, and the model hears nothing of the turn'
   await close()
 })
 
+test('with the words kept, only the files are taken back, and come again', async () => {
+  const { engine, event, sessionID, folder, ask, transcript, close } = await startTestEngine({
+    answers: [[write('a.txt', '1')], ['Done.'], [write('b.txt', '1')], ['Done.']],
+  })
+  const { get, revert } = engine.sessions
+  const isThere = (name: string) => existsSync(join(folder, name))
+  await ask('Write')
+  const before = await transcript()
+  const stage = { messageID: before[0]!.id, files: true, keepsWords: true } as const
+  for (const again of [false, true]) {
+    await Effect.runPromise(revert.stage({ sessionID, ...stage }))
+    expect(await event('session.reverted', again ? 3 : 1)).toEqual({ sessionID, ...stage, skippedFiles: [] })
+    expect(isThere('a.txt')).toBe(false)
+    expect(await transcript()).toEqual(before)
+    expect(await Effect.runPromise(get({ sessionID }))).not.toHaveProperty('canPutBack')
+    if (!again) await Effect.runPromise(revert.undo({ sessionID }))
+    expect(isThere('a.txt')).toBe(!again)
+  }
+  await ask('Write on')
+  expect((await transcript()).slice(0, before.length)).toEqual(before)
+  await expect(Effect.runPromise(revert.undo({ sessionID }))).rejects.toThrow('Nothing was taken back')
+  await close()
+})
+
+test('what another session had changed since is tried again with the next turn', async () => {
+  const { engine, sessionID, folder, ask, close } = await startTestEngine({
+    answers: [['Good morning.'], [write('letter.txt', 'Morning')], ['Done.'], [write('letter.txt', 'Noon')], ['Done.']],
+  })
+  const { sessions } = engine
+  const letter = join(folder, 'letter.txt')
+  await writeFile(letter, 'Mine')
+  await ask('Hello')
+  await ask('Write')
+  const other = await Effect.runPromise(sessions.create({ location: { directory: folder }, title: 'Other' }))
+  await Effect.runPromise(sessions.prompt({ sessionID: other.id, text: 'Write' }))
+  await Effect.runPromise(sessions.wait({ sessionID: other.id }))
+
+  const undo = async (sessionID: string) => {
+    const messages = await Effect.runPromise(sessions.context({ sessionID }))
+    const messageID = messages.findLast(({ type }) => type === 'user')!.id
+    const { skippedFiles } = await Effect.runPromise(sessions.revert.stage({ sessionID, messageID, files: true }))
+    return [await readFile(letter, 'utf8'), skippedFiles.length]
+  }
+  expect(await undo(sessionID)).toEqual(['Noon', 1])
+  expect(await undo(other.id)).toEqual(['Morning', 0])
+  expect(await undo(sessionID)).toEqual(['Mine', 0])
+  await close()
+})
+
 test("what others did to a file between the agent's edits stays, or the file is left alone", async () => {
   const edit = (path: string, oldString: string, newString: string) => ({
     call: 'edit',
@@ -127,6 +185,39 @@ test('files whose changes are too old, or those of the original session, are nam
   expect(await revertAll(sessionID)).toEqual([old])
   await expect(stat(recent)).rejects.toThrow('ENOENT')
   await close()
+})
+
+test('after a month only the names are known, but for what may be put back', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'engine-month-'))
+  const database = join(folder, 'engine.db')
+  const paths = [join(folder, 'left.txt'), join(folder, 'undone.txt')] as const
+  const stageAll = async ({
+    engine,
+    sessionID,
+  }: Pick<Awaited<ReturnType<typeof startTestEngine>>, 'engine' | 'sessionID'>) => {
+    const [first] = await Effect.runPromise(engine.sessions.context({ sessionID }))
+    return Effect.runPromise(engine.sessions.revert.stage({ sessionID, messageID: first!.id, files: true }))
+  }
+  const ids: string[] = []
+  for (const path of paths) {
+    const engine = await startTestEngine({ database, answers: [[write(path, 'x')], ['Done.']], plugin: allowAll })
+    await engine.ask('Write')
+    ids.push(engine.sessionID)
+    if (path === paths[1]) await stageAll(engine)
+    await engine.close()
+  }
+  const file = new DatabaseSync(database)
+  file.exec('UPDATE message SET created = 1')
+
+  const { engine, close } = await startTestEngine({ database })
+  const kept = () => file.prepare('SELECT count(*) AS count FROM file_change WHERE NOT forgotten').get()?.count
+  await expect.poll(kept).toBe(1)
+  expect(await stageAll({ engine, sessionID: ids[0]! })).toEqual({ skippedFiles: [paths[0]] })
+  expect(await Effect.runPromise(engine.sessions.revert.undo({ sessionID: ids[1]! }))).toEqual({ skippedFiles: [] })
+  expect(await readFile(paths[1], 'utf8')).toBe('x')
+  file.close()
+  await close()
+  await rm(folder, { recursive: true })
 })
 
 test('a fork of the beginning knows nothing of what came later', async () => {

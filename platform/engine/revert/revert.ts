@@ -1,4 +1,4 @@
-import { rmSync } from 'node:fs'
+import { existsSync, rmSync } from 'node:fs'
 import { EngineError } from '../contract/common.ts'
 import type { RevertedFiles } from '../contract/engine.ts'
 import type { EngineParts } from '../parts.ts'
@@ -11,49 +11,66 @@ import { takeBack } from './take-back.ts'
 
 type Needs = Pick<EngineParts, 'events'> & { store: EngineStore }
 
+/** Beside a database, they hold a part of it. With another one's log it would be broken. */
+const databaseLogs = ['-wal', '-journal']
+
 /** Files first, here and on the way back: when it is cut off, it can be repeated as a whole. */
 export function stageRevert(
   { events, store }: Needs,
   sessionID: string,
-  revert: Pick<StagedRevert, 'messageID' | 'files'>,
+  revert: Omit<StagedRevert, 'skippedFiles'>,
 ): RevertedFiles {
-  const { messageID } = revert
-  commitRevert(store, sessionID)
-  if (store.transcript.place(sessionID, messageID) === undefined) {
-    throw new EngineError({ code: 'not_found', message: `There is no message ${messageID} in this session.` })
+  if (store.transcript.place(sessionID, revert.messageID) === undefined) {
+    throw new EngineError({ code: 'not_found', message: `There is no message ${revert.messageID} in this session.` })
   }
-  const changes = revert.files ? store.fileChanges.since(sessionID, messageID) : []
-  const skippedFiles = lead(store.fileChanges, changes, 'back')
-  store.sessions.stageRevert(sessionID, { ...revert, skippedFiles })
+  const stillLeft = takeBackLeft(store, sessionID)
+  commitRevert(store, sessionID)
+  const leftNow = lead(store.fileChanges, changesOf(store, sessionID, revert), 'back')
+  store.sessions.stageRevert(sessionID, { ...revert, skippedFiles: leftNow })
   store.transcript.releaseContext(sessionID)
+  const skippedFiles = [...new Set([...stillLeft, ...leftNow])]
   events.publish('session.reverted', { sessionID, ...revert, skippedFiles })
   return { skippedFiles }
+}
+
+/** Another session may have taken back meanwhile what was in the way. Gives the files that are still left alone. */
+function takeBackLeft(store: EngineStore, sessionID: string): string[] {
+  const staged = store.sessions.stagedRevert(sessionID)
+  if (!staged) return []
+  const left = changesOf(store, sessionID, staged).filter(({ path }) => staged.skippedFiles.includes(path))
+  return lead(store.fileChanges, left, 'back')
 }
 
 /** Takes the stage away, as if nothing had been taken back. */
 export function undoRevert({ events, store }: Needs, sessionID: string): RevertedFiles {
   const staged = store.sessions.stagedRevert(sessionID)
   if (!staged) throw new EngineError({ code: 'not_found', message: 'Nothing was taken back that could come again.' })
-  const { files, messageID, skippedFiles: leftAlone } = staged
-  const changes = files ? store.fileChanges.since(sessionID, messageID) : []
-  const taken = changes.filter(({ path }) => !leftAlone.includes(path))
+  const { skippedFiles: leftAlone, ...revert } = staged
+  const taken = changesOf(store, sessionID, revert).filter(({ isOpen, path }) => !isOpen && !leftAlone.includes(path))
   const skippedFiles = lead(store.fileChanges, taken, 'forth')
   store.sessions.stageRevert(sessionID, undefined)
   store.transcript.releaseContext(sessionID)
-  events.publish('session.reverted', { sessionID, messageID, files, skippedFiles, putBack: true })
+  events.publish('session.reverted', { sessionID, ...revert, skippedFiles, putBack: true })
   return { skippedFiles }
 }
 
-/** Deletes what was taken back. To be called before anything is added to the transcript. */
-export function commitRevert({ fileChanges, sessions, transcript, write }: EngineStore, sessionID: string): void {
-  const staged = sessions.stagedRevert(sessionID)
+/** Makes what was taken back final. To be called before anything is added to the transcript. */
+export function commitRevert(store: EngineStore, sessionID: string): void {
+  const staged = store.sessions.stagedRevert(sessionID)
   if (!staged) return
-  write(() => {
-    if (staged.files) fileChanges.forget(fileChanges.since(sessionID, staged.messageID))
-    transcript.deleteFrom(sessionID, staged.messageID)
-    sessions.stageRevert(sessionID, undefined)
+  store.write(() => {
+    store.fileChanges.forget(changesOf(store, sessionID, staged))
+    if (!staged.keepsWords) store.transcript.deleteFrom(sessionID, staged.messageID)
+    store.sessions.stageRevert(sessionID, undefined)
   })
 }
+
+/** What the turns did to files, if that is to be taken back, too. */
+const changesOf = (
+  { fileChanges }: EngineStore,
+  sessionID: string,
+  { files, messageID }: Pick<StagedRevert, 'files' | 'messageID'>,
+): readonly FileChange[] => (files ? fileChanges.since(sessionID, messageID) : [])
 
 /**
  * Leads files back to what they were before the agent's changes, or forth again. Gives those that were left alone: others
@@ -81,7 +98,7 @@ interface Step {
 /** Takes one step after the other. What others have changed between them and since stays. */
 function leadFile(store: FileChangeStore, path: string, steps: readonly Step[], mode = 0o644): boolean {
   const now = contentOf(path)
-  if (now === 'not covered') return false
+  if (now === 'not covered' || databaseLogs.some((end) => existsSync(path + end))) return false
   // Also when this was cut off and is repeated.
   if (hashIn(now?.data) === steps.at(-1)!.to) return true
   let content: Content = now?.data
@@ -104,7 +121,8 @@ type Content = Uint8Array | undefined
 
 function afterStep(store: FileChangeStore, { from, to }: Step, now: Content): Content | 'unfit' {
   const wanted = to === undefined ? undefined : store.content(to)
-  if (hashIn(now) === from) return wanted
+  // Two commands at once may have made the same change.
+  if ([from, to].includes(hashIn(now))) return wanted
   const left = from === undefined ? undefined : store.content(from)
   const text = now && left && wanted && takeBack({ before: asText(wanted), after: asText(left) }, asText(now))
   return text === undefined ? 'unfit' : Buffer.from(text, 'latin1')

@@ -12,10 +12,10 @@ export interface TextChange {
 
 /**
  * The text as it would be if the change had never been made; what others have changed stays. Undefined where they have
- * changed the same lines.
+ * changed the same lines, and for what isn't text: a database or picture made of two would be broken.
  */
 export function takeBack({ before, after }: TextChange, now: string): string | undefined {
-  if ([before, after, now].some(({ length }) => length > longestText)) return undefined
+  if ([before, after, now].some((text) => text.length > longestText || text.includes('\0'))) return undefined
   const lines = linesOf(after)
   const undoing = replacements(lines, linesOf(before))
   const others = replacements(lines, linesOf(now)).filter((other) => !undoing.some((own) => isSame(own, other)))

@@ -1,3 +1,4 @@
+import { statSync } from 'node:fs'
 import { open } from 'node:fs/promises'
 import { stripVTControlCharacters } from 'node:util'
 import { Effect } from 'effect'
@@ -21,6 +22,15 @@ export async function readPart(file: string, from: number, limit: number) {
     return { output: buffer.toString('utf8', 0, bytesRead), size, truncated: start + bytesRead < size }
   } finally {
     await handle.close()
+  }
+}
+
+/** In bytes; 0 without a file. */
+export function sizeOf(file: string): number {
+  try {
+    return statSync(file).size
+  } catch {
+    return 0
   }
 }
 

@@ -7,6 +7,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { promisify } from 'node:util'
 import type { ShellCreateEvent } from '../contract/plugin.ts'
 import { type StartedCommand, startByHelper } from './command-starter.ts'
+import { sizeOf } from './output.ts'
 import { watchPipe } from './pipe-codes.ts'
 
 /** How long processes that were asked to end may take until they are killed. */
@@ -32,10 +33,14 @@ export interface ProcessEnd {
   readonly pipe?: readonly number[]
 }
 
-/** The user's shell, if it reads command lines as models write them: others, such as fish, have a language of their own. */
-export function defaultShell(env: NodeJS.ProcessEnv): string {
-  if (process.platform === 'win32') return env.ComSpec || 'cmd.exe'
-  if (env.SHELL && /^(?:ba|z|da|a|m?k)?sh\b/.test(basename(env.SHELL))) return env.SHELL
+/**
+ * Models write for bash, whatever the person types into: `echo 'a\nb'` breaks the text in two elsewhere. Only the one of
+ * macOS is too old, so zsh stays there.
+ */
+export function defaultShell({ ComSpec, SHELL = '' }: NodeJS.ProcessEnv): string {
+  if (process.platform === 'win32') return ComSpec || 'cmd.exe'
+  const fitting = process.platform === 'darwin' ? /^(?:ba|z)sh\b/ : /^bash\b/
+  if (fitting.test(basename(SHELL))) return SHELL
   return existsSync('/bin/bash') ? '/bin/bash' : '/bin/sh'
 }
 
@@ -63,8 +68,10 @@ export async function startCommand(event: ShellCreateEvent, outputFile: string):
   return { pid, ended: endOf(pid, ended).then(async (end) => withPipe(end, await codes?.())) }
 }
 
-/** In zsh, `grep --include=*.ts` would fail where no file is called so. Everywhere else the word stays as it is. */
-const optionsOf = (shell: string) => (basename(shell) === 'zsh' ? ['-o', 'nonomatch'] : [])
+/** Without them, zsh fails for `grep --include=*.ts` where no file is called so, and `$files` is one word. */
+const likeBash = ['nonomatch', 'shwordsplit', 'bsdecho', 'ksharrays'].flatMap((option) => ['-o', option])
+
+const optionsOf = (shell: string) => (basename(shell) === 'zsh' ? likeBash : [])
 
 const withPipe = (end: ProcessEnd, pipe: ProcessEnd['pipe']): ProcessEnd => ({ ...end, ...(pipe && { pipe }) })
 
@@ -81,11 +88,7 @@ async function endOf(pid: number, ended: StartedCommand['ended']): Promise<Proce
 async function endFlood(pid: number, outputFile: string): Promise<void> {
   while (hasGroup(pid)) {
     await sleep(measureEveryMs, undefined, { ref: false })
-    const size = await stat(outputFile).then(
-      (stats) => stats.size,
-      () => 0,
-    )
-    if (size <= mostOutput) continue
+    if (sizeOf(outputFile) <= mostOutput) continue
     // Nothing may be written after the note.
     signalGroup(pid, 'SIGSTOP')
     await truncate(outputFile, keptOfFlood)

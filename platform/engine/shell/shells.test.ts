@@ -40,11 +40,22 @@ test('a command gives what it printed, in the order it was printed, and how it e
   expect(metadata).toMatchObject({ status: 'exited', exit: 3 })
 })
 
-test('commands are written for a usual shell, whichever the person has chosen', async () => {
-  vi.stubEnv('SHELL', '/usr/bin/fish')
-  const { text } = await run({ command: 'x=1; for y in 2 3; do echo $x$y; done' })
+test.each(['zsh', 'fish', 'dash'])('commands are written for bash, also where the person has %s', async (shell) => {
+  vi.stubEnv('SHELL', `/usr/bin/${shell}`)
+  const { text } = await run({
+    command: String.raw`x='1 2'; for y in $x; do echo "$y\n"; done; [[ $x == 1* ]]; echo $?`,
+  })
   vi.stubEnv('SHELL', undefined)
-  expect(text).toBe('12\n13')
+  expect(text).toBe('1\\n\n2\\n\n0')
+})
+
+test("a folder that isn't there is no other project's", async () => {
+  const other = join(folder, 'projects', 'build')
+  await mkdir(other, { recursive: true })
+  vi.stubEnv('CDPATH', dirname(other))
+  const { text } = await run({ command: 'cd build && pwd' })
+  vi.stubEnv('CDPATH', undefined)
+  expect(text).toMatch(/No such file or directory\n\[exit code: 1\]$/)
 })
 
 test('git opens no editor, since nobody could write in it', async () => {
@@ -154,9 +165,10 @@ test('the model reads what a terminal would show', async () => {
   expect(text).toBe('red\r\n99%\ndone')
 })
 
-test('what a command has left running ends with the engine', async () => {
+test('what a command has left running is known, and ends with the engine', async () => {
   const { text } = await run({ command: 'sleep 60 & echo $!' })
   expect(await isAlive(Number(text))).toBe(true)
+  expect(engine.engine.shell.hasLeftBehind()).toBe(true)
   await engine.close()
   expect(await isAlive(Number(text))).toBe(false)
   engine = await startTestEngine({})

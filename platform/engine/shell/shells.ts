@@ -20,17 +20,21 @@ import {
   startCommand,
   startOfProcess,
 } from './processes.ts'
+import { surplusOf } from './surplus.ts'
 
-const keptShells = 200
 const keptFilesMs = 7 * 24 * 60 * 60 * 1000
 /** In bytes, for readers that name none. */
 const outputLimit = 64 * 1024
-/** Nobody can write in an editor: git takes the message that it proposes, as after a conflict. */
-const unattended = { GIT_EDITOR: 'true' }
+const ownVariables = {
+  /** Nobody can write in an editor: git takes the message that it proposes, as after a conflict. */
+  GIT_EDITOR: 'true',
+  /** With the person's own, `cd build && rm -rf *` may empty another project's folder. */
+  CDPATH: '',
+}
 
 type Needs = Pick<
   EngineParts,
-  'agents' | 'catalogue' | 'config' | 'environment' | 'events' | 'hooks' | 'paths' | 'store'
+  'agents' | 'catalogue' | 'config' | 'environment' | 'events' | 'files' | 'hooks' | 'paths' | 'store'
 >
 
 /** A process that this engine started. */
@@ -44,7 +48,7 @@ interface Running {
 export const makeShells = Effect.fnUntraced(function* (
   needs: Needs,
 ): Effect.fn.Return<Shells, EngineError, Scope.Scope> {
-  const { environment, events, hooks, paths, store } = needs
+  const { environment, events, files, hooks, paths, store } = needs
   const shells = new Map((yield* storeOp(store.shells.list)).map((shell) => [shell.info.id, shell]))
   const running = new Map<string, Running>()
   /** Commands that have ended, but not all that they started: "server &". */
@@ -64,10 +68,13 @@ export const makeShells = Effect.fnUntraced(function* (
   const start = Effect.fnUntraced(function* (sessionID: string, cwd: string, event: ShellCreateEvent) {
     const id = newID('sh')
     const file = join(paths.shells, sessionID, `${id}.out`)
+    const cantStart = ({ message }: Error) =>
+      new EngineToolError({ message: `The command can't be started: ${message}` })
+    const noteChanges = yield* keepFiles(sessionID, event).pipe(Effect.mapError(cantStart))
     const process = yield* Effect.tryPromise({
       try: () => startCommand(event, file),
-      catch: (error) => new EngineToolError({ message: `The command can't be started: ${(error as Error).message}` }),
-    })
+      catch: (error) => cantStart(error as Error),
+    }).pipe(Effect.tapError(() => noteChanges))
     const { pid } = process
     const { command } = event
     const time = { started: Date.now() }
@@ -78,13 +85,21 @@ export const makeShells = Effect.fnUntraced(function* (
       Effect.mapError(({ message }) => new EngineToolError({ message })),
     )
     events.publish('shell.created', { info })
-    const watching = yield* Effect.forkDetach(watch(id, process))
+    const watching = yield* Effect.forkDetach(watch(id, process, noteChanges))
     running.set(id, { pid, watching })
     return { id, watching }
   })
 
-  const watch = (id: string, process: ShellProcess) =>
+  /** Gives what is to be done when the command has ended. */
+  const keepFiles = (sessionID: string, { keeps = { paths: [], isWhole: true } }: ShellCreateEvent) =>
+    Effect.map(
+      storeOp(() => files.keep({ sessionID }, keeps)),
+      (noteChanges) => storeOp(noteChanges).pipe(logged('What a command did to files could not be stored.')),
+    )
+
+  const watch = (id: string, process: ShellProcess, noteChanges: Effect.Effect<void>) =>
     Effect.promise(() => process.ended).pipe(
+      Effect.tap(() => noteChanges),
       Effect.tap(() =>
         Effect.sync(() => {
           for (const pid of parents.add(process.pid)) if (!hasGroup(pid)) parents.delete(pid)
@@ -100,12 +115,9 @@ export const makeShells = Effect.fnUntraced(function* (
     yield* save(shell).pipe(logged('The end of a shell could not be stored.'))
     events.publish('shell.exited', { info: shell.info })
     if (shell.background) yield* tellListeners(shell)
-    // By their ends: whoever waited for a long command has yet to read its output.
-    const over = [...shells.values()]
-      .filter(({ info }) => !isRunning(info.id))
-      .sort((a, b) => (a.info.time.completed ?? 0) - (b.info.time.completed ?? 0))
-      .slice(0, -keptShells)
-    yield* Effect.forEach(over, remove, { discard: true })
+    // What a command has left running may still write to its output.
+    const settled = [...shells.values()].filter(({ info: { id, pid } }) => !isRunning(id) && !(pid && parents.has(pid)))
+    yield* Effect.forEach(surplusOf(settled), remove, { discard: true })
   })
 
   const toBackground = (id: string) => {
@@ -166,10 +178,11 @@ export const makeShells = Effect.fnUntraced(function* (
     })
 
   return {
+    hasLeftBehind: () => [...parents].some(hasGroup),
     run: ({ sessionID, command, cwd, limitMs, atLimit, onOutput }) =>
       Effect.uninterruptibleMask(
         Effect.fnUntraced(function* (restore) {
-          const env = { ...environment(), ...unattended, [engineNames.sessionVariable]: sessionID }
+          const env = { ...environment(), ...ownVariables, [engineNames.sessionVariable]: sessionID }
           const event: ShellCreateEvent = { command, cwd, shell: defaultShell(env), env }
           const session = store.sessions.get(sessionID)
           yield* restore(hooks.run('create.before', event, session && chosenModel(needs, session)?.providerID)).pipe(

@@ -8,10 +8,12 @@ import type { Database } from './database.ts'
 export interface FileChangeStore {
   /** The session's newest message that asked for something. */
   readonly currentTurn: (sessionID: string) => string | undefined
-  /** Notes a file right before it is changed. Gives the id of the change. */
-  readonly begin: (sessionID: string, turnID: string, path: string, before: FileContent | undefined) => number
-  /** Notes what the change has left, if there is still a file. */
+  /** Notes files right before they are changed. Gives the ids of the changes. */
+  readonly begin: (sessionID: string, turnID: string, files: readonly ChangingFile[]) => readonly number[]
+  /** Notes what the change has left, if there is still a file. Where it has changed nothing, it is forgotten. */
   readonly end: (changeID: number, after: Uint8Array | undefined) => void
+  /** Notes only that a file was changed, so that it is named when the turn is to be taken back. */
+  readonly name: (sessionID: string, turnID: string, path: string) => void
   /** Changes of the turns from this message on, oldest first. With those of the subagents that worked meanwhile. */
   readonly since: (sessionID: string, messageID: string) => readonly FileChange[]
   readonly forget: (changes: readonly FileChange[]) => void
@@ -21,11 +23,24 @@ export interface FileChangeStore {
    */
   readonly copyNames: (sessionID: string, forkID: string, ids: ReadonlyMap<string, string>, before?: string) => void
   readonly content: (hash: string) => Uint8Array | undefined
+  /**
+   * Forgets what is older than a month, but for what may still be put back. Gives the hashes of all contents that no change
+   * needs any more: to delete them at once would hold everything else up.
+   */
+  readonly forgetOld: () => readonly string[]
+  /** Deletes the content, unless a change needs it again. */
+  readonly deleteUnused: (hash: string) => void
 }
 
 export interface FileContent {
   readonly data: Uint8Array
   readonly mode: number
+}
+
+export interface ChangingFile {
+  readonly path: string
+  /** Undefined when there is no such file yet. */
+  readonly before: FileContent | undefined
 }
 
 export interface FileChange {
@@ -37,12 +52,25 @@ export interface FileChange {
   readonly mode?: number
   /** Hash of what the agent left; none when it deleted the file. */
   readonly after?: string
+  /** What it has left isn't known: its command still runs, or ended with the program. */
+  readonly isOpen?: true
   /** Only that there was a change is known, so it can't be taken back. */
   readonly forgotten?: true
 }
 
+interface ChangeRow {
+  readonly id: number
+  readonly message_id: string
+  readonly path: string
+  readonly before: string | null
+  readonly after: string | null
+}
+
 /** Begun by a person. What woke the agent up meanwhile belongs to them. */
 const keptTurns = 20
+/** In the place of a hash, as long as a change hasn't ended. */
+const notYet = ''
+const keptMs = 30 * 24 * 60 * 60 * 1000
 
 export const hashOf = (data: Uint8Array) => createHash('sha256').update(data).digest('hex')
 
@@ -58,28 +86,35 @@ export function makeFileChangeStore({ sql, write }: Database): FileChangeStore {
     currentTurn: (sessionID) =>
       sql.get`SELECT id FROM message WHERE session_id = ${sessionID} AND type IN ('user', 'synthetic')
         ORDER BY seq DESC LIMIT 1`?.id as string | undefined,
-    begin: (sessionID, turnID, path, before) =>
+    begin: (sessionID, turnID, files) =>
       write(() => {
-        const hash = keep(before?.data)
-        const last = sql.get`SELECT id, after FROM file_change
-          WHERE message_id = ${turnID} AND path = ${path} AND NOT forgotten ORDER BY id DESC LIMIT 1`
-        if (last && last.after === hash) return Number(last.id)
-        // Until the change is done the file holds what it held before.
-        const { lastInsertRowid } = sql.run`
-          INSERT INTO file_change (session_id, message_id, path, before, after, mode)
-          VALUES (${sessionID}, ${turnID}, ${path}, ${hash}, ${hash}, ${before?.mode ?? null})`
+        const ids = files.map(({ path, before }) => {
+          const { lastInsertRowid } = sql.run`
+            INSERT INTO file_change (session_id, message_id, path, before, after, mode)
+            VALUES (${sessionID}, ${turnID}, ${path}, ${keep(before?.data)}, ${notYet}, ${before?.mode ?? null})`
+          return Number(lastInsertRowid)
+        })
         forgetOldTurns(sessionID)
-        return Number(lastInsertRowid)
+        return ids
       }),
-    end(changeID, after) {
+    end(changeID, data) {
       write(() => {
-        const replaced = sql.get`SELECT after FROM file_change WHERE id = ${changeID}`?.after ?? null
-        sql.run`UPDATE file_change SET after = ${keep(after)} WHERE id = ${changeID}`
-        sql.run`DELETE FROM blob WHERE hash = ${replaced}
-          AND NOT EXISTS (SELECT 1 FROM file_change WHERE before = hash)
-          AND NOT EXISTS (SELECT 1 FROM file_change WHERE after = hash)`
+        // It may have been forgotten meanwhile.
+        const change = sql.get`SELECT * FROM file_change WHERE id = ${changeID} AND NOT forgotten` as
+          | ChangeRow
+          | undefined
+        if (!change) return
+        const last = sql.get`SELECT * FROM file_change WHERE message_id = ${change.message_id} AND path = ${change.path}
+          AND id < ${changeID} AND NOT forgotten ORDER BY id DESC LIMIT 1` as ChangeRow | undefined
+        const first = last?.after === change.before ? last : change
+        const after = keep(data)
+        if (first !== change) sql.run`DELETE FROM file_change WHERE id = ${changeID}`
+        if (first.before === after) sql.run`DELETE FROM file_change WHERE id = ${first.id}`
+        else sql.run`UPDATE file_change SET after = ${after} WHERE id = ${first.id}`
+        for (const hash of [first.before, change.before]) if (hash !== null) deleteUnused(hash)
       })
     },
+    name,
     since,
     forget(changes) {
       write(() => {
@@ -98,11 +133,33 @@ export function makeFileChangeStore({ sql, write }: Database): FileChangeStore {
         const turnID = ids.get(messageID) ?? messages.findLast(([original]) => original < messageID)?.[1]
         if (turnID === undefined || noted.has(turnID + path)) continue
         noted.add(turnID + path)
-        sql.run`INSERT INTO file_change (session_id, message_id, path, forgotten)
-          VALUES (${forkID}, ${turnID}, ${path}, 1)`
+        name(forkID, turnID, path)
       }
     },
     content: (hash) => sql.get`SELECT data FROM blob WHERE hash = ${hash}`?.data as Uint8Array | undefined,
+    forgetOld() {
+      sql.run`WITH RECURSIVE staged (id, first) AS (
+          SELECT id, revert ->> 'messageID' FROM session WHERE revert IS NOT NULL
+          UNION SELECT session.id, first FROM session JOIN staged ON parent_id = staged.id)
+        UPDATE file_change SET before = NULL, after = NULL, forgotten = 1
+        WHERE NOT forgotten AND (SELECT created FROM message WHERE id = message_id) < ${Date.now() - keptMs}
+          AND NOT EXISTS (SELECT 1 FROM staged WHERE id = session_id AND first <= message_id)`
+      return sql.all`SELECT hash FROM blob WHERE NOT EXISTS (SELECT 1 FROM file_change WHERE before = hash)
+        AND NOT EXISTS (SELECT 1 FROM file_change WHERE after = hash)`.map(({ hash }) => String(hash))
+    },
+    deleteUnused,
+  }
+
+  function name(sessionID: string, turnID: string, path: string): void {
+    // A turn that was taken back meanwhile is gone.
+    sql.run`INSERT INTO file_change (session_id, message_id, path, forgotten)
+      SELECT ${sessionID}, id, ${path}, 1 FROM message WHERE id = ${turnID}`
+  }
+
+  function deleteUnused(hash: string): void {
+    sql.run`DELETE FROM blob WHERE hash = ${hash}
+      AND NOT EXISTS (SELECT 1 FROM file_change WHERE before = hash)
+      AND NOT EXISTS (SELECT 1 FROM file_change WHERE after = hash)`
   }
 
   function since(sessionID: string, messageID: string): readonly FileChange[] {
@@ -120,7 +177,7 @@ export function makeFileChangeStore({ sql, write }: Database): FileChangeStore {
       messageID: String(row.message_id),
       path: String(row.path),
       ...(row.before !== null && { before: String(row.before), mode: Number(row.mode) }),
-      ...(row.after !== null && { after: String(row.after) }),
+      ...(row.after === notYet ? { isOpen: true } : row.after !== null && { after: String(row.after) }),
       ...(row.forgotten === 1 && { forgotten: true }),
     }))
   }

@@ -50,10 +50,10 @@ interface MessageRow {
 export function makeMessageStore({ sql, write, afterCommit }: Database, longMessages: LongMessages): MessageStore {
   const contexts = new Map<string, { compaction?: ContextMessages['compaction']; messages: StoredMessage[] }>()
 
-  /** The place of the first message that was taken back. */
+  /** The place of the first message that was taken back, unless the words stay. */
   const endOf = (sessionID: string): number => {
-    const row = sql.get`SELECT seq FROM message
-      WHERE id = (SELECT revert ->> 'messageID' FROM session WHERE id = ${sessionID})`
+    const row = sql.get`SELECT seq FROM message WHERE id = (
+      SELECT revert ->> 'messageID' FROM session WHERE id = ${sessionID} AND revert ->> 'keepsWords' IS NULL)`
     return Number(row?.seq ?? Number.MAX_SAFE_INTEGER)
   }
 

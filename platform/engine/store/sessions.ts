@@ -30,6 +30,8 @@ export interface StagedRevert {
   /** The first message of it. */
   readonly messageID: string
   readonly files: boolean
+  /** The transcript is as it was. */
+  readonly keepsWords?: true
   /** They were left alone, and have to be again. */
   readonly skippedFiles: readonly string[]
 }
@@ -108,16 +110,16 @@ export function makeSessionStore({ sql, write }: Database): SessionStore {
     setRunning: (id, running) =>
       void sql.run`UPDATE session SET state = ${running ? 'running' : 'idle'}, updated = ${Date.now()} WHERE id = ${id}`,
     running: () => sql.all`SELECT id FROM session WHERE state = 'running'`.map((row) => String(row.id)),
-    stagedRevert(id) {
-      const revert = row(id)?.revert
-      return revert ? (JSON.parse(revert) as StagedRevert) : undefined
-    },
+    stagedRevert: (id) => revertOf(row(id)),
     stageRevert: (id, revert) =>
       void sql.run`UPDATE session SET revert = ${revert ? JSON.stringify(revert) : null} WHERE id = ${id}`,
   }
 }
 
+const revertOf = (row: SessionRow | undefined) => (row?.revert ? (JSON.parse(row.revert) as StagedRevert) : undefined)
+
 function sessionOf(row: SessionRow): SessionInfo {
+  const revert = revertOf(row)
   return {
     id: row.id,
     ...(row.parent_id !== null && { parentID: row.parent_id }),
@@ -127,7 +129,7 @@ function sessionOf(row: SessionRow): SessionInfo {
       row.model_id !== null && { model: { providerID: row.provider_id, id: row.model_id } }),
     location: { directory: row.directory },
     metadata: JSON.parse(row.metadata) as Record<string, Json>,
-    ...(row.revert !== null && { canPutBack: true }),
+    ...(revert && !revert.keepsWords && { canPutBack: true }),
     time: { created: row.created, updated: row.updated },
   }
 }

@@ -1,9 +1,8 @@
 import { statSync } from 'node:fs'
 import { Effect, Schema } from 'effect'
 import type { ToolContext, ToolDefinition } from '../contract/plugin.ts'
-import type { EngineParts } from '../parts.ts'
 import { applyEdit } from './apply-edit.ts'
-import { type FileAccess, openPath, withFile } from './file-access.ts'
+import { type FileChanges, openPath, withFile } from './file-access.ts'
 import { diffOf } from './file-diff.ts'
 import { refusal } from './refusal.ts'
 import { readText, replaceFile } from './text-file.ts'
@@ -19,7 +18,7 @@ const Input = Schema.Struct({
 })
 type Input = typeof Input.Type
 
-export const editTool = (needs: FileAccess & Pick<EngineParts, 'files'>): ToolDefinition => ({
+export const editTool = (needs: FileChanges): ToolDefinition => ({
   name: 'edit',
   description: 'Replaces a text in a file. Read the file first.',
   input: Input,
@@ -29,12 +28,11 @@ export const editTool = (needs: FileAccess & Pick<EngineParts, 'files'>): ToolDe
     const path = yield* openPath(needs, context, 'edit', input.path, (path) => diffAfter(edit(path)))
     const change = () => {
       const edited = edit(path)
-      replaceFile(path, edited.text)
-      return edited
+      return { ...edited, size: replaceFile(path, edited.text) }
     }
     const edited = yield* withFile(input.path, () => needs.files.around(context, [path], change))
     return {
-      content: `Applied ${edited.count} edit(s) to ${input.path} (${Buffer.byteLength(edited.text)} bytes).`,
+      content: `Applied ${edited.count} edit(s) to ${input.path} (${edited.size} bytes).`,
       metadata: { path, appliedEdits: edited.count, diff: diffAfter(edited) },
     }
   }),

@@ -1,15 +1,21 @@
 import { existsSync } from 'node:fs'
-import { realpath, stat } from 'node:fs/promises'
+import { stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
-import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
+import { dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
 import { Effect } from 'effect'
 import { EngineToolError } from '../contract/common.ts'
 import type { ToolContext } from '../contract/plugin.ts'
 import type { EngineParts } from '../parts.ts'
 import { refusal } from './refusal.ts'
+import { resolveLinks } from './resolve-links.ts'
 
 export interface FileAccess extends Pick<EngineParts, 'paths'> {
   readonly permission: Pick<EngineParts['permission'], 'assert'>
+}
+
+/** What tools that change files need. */
+export interface FileChanges extends FileAccess {
+  readonly files: Pick<EngineParts['files'], 'around'>
 }
 
 type AskingCall = Pick<ToolContext, 'sessionID' | 'location'>
@@ -85,13 +91,7 @@ function reason(given: string, { code, message }: NodeJS.ErrnoException): string
   return `${given}: ${message}`
 }
 
-/** A path that doesn't exist yet leads to where its folder leads. */
 const realLocation = (path: string): Effect.Effect<string> => Effect.promise(() => resolveLinks(path))
-
-async function resolveLinks(path: string): Promise<string> {
-  const parent = dirname(path)
-  return realpath(path).catch(async () => (parent === path ? path : join(await resolveLinks(parent), basename(path))))
-}
 
 const folderOf = (path: string) =>
   Effect.promise(() =>

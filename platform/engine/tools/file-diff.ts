@@ -2,7 +2,7 @@ import { statSync } from 'node:fs'
 import { TextDiff } from 'effect'
 import { readText } from './text-file.ts'
 
-/** A file before and after a change. A text is null where there is no file, and undefined when it can't be shown. */
+/** A file before and after a change. A text is null where there is no file, and undefined when it can't be read. */
 export interface ChangedFile {
   /** As the model named it. */
   readonly path: string
@@ -16,6 +16,8 @@ const longestDiff = 30_000
 
 /** To compare a longer text would hold everything else up. */
 const longestText = 500_000
+/** In bytes. */
+const largestFile = 10 * 1024 * 1024
 
 /** Beyond so many changes the diff still holds, but may tell them by more lines than it takes. */
 const mostEdits = 200
@@ -26,12 +28,12 @@ export function diffOf(files: readonly ChangedFile[]): string | undefined {
   return files.map((file) => fileDiff(file, room)).join('') || undefined
 }
 
-/** What a file holds before a change, if that can be shown. */
+/** What a file holds before a change, if that can be read. */
 export function peekText(path: string): ChangedFile['before'] {
   try {
     const stats = statSync(path, { throwIfNoEntry: false })
     if (!stats) return null
-    return stats.isFile() && stats.size <= longestText ? readText(path) : undefined
+    return stats.isFile() && stats.size <= largestFile ? readText(path) : undefined
   } catch {
     return undefined
   }

@@ -1,8 +1,10 @@
 import { execFileSync } from 'node:child_process'
 import {
   chmod,
+  chown,
   mkdir,
   mkdtemp,
+  readdir,
   readFile,
   realpath,
   rename,
@@ -18,6 +20,7 @@ import { Effect, Schema } from 'effect'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { EngineToolResult, PermissionRequest, ToolContext } from '../contract/plugin.ts'
 import { fileTools } from './file-tools.ts'
+import { encode } from './text-encoding.ts'
 
 let home: string
 let folder: string
@@ -95,6 +98,57 @@ test('read attaches images by what they are, not by their name', async () => {
   expect(await call('read', { path: 'photo.png' })).toBe('Error: photo.png is a binary file.')
 })
 
+test('a paragraph is read to its end, and code and what is longer still are cut where a note says so', async () => {
+  const paragraph = 'word '.repeat(3999)
+  const picture = `![](data:image/png;base64,${'A'.repeat(3000)}) Me`
+  await files({ 'project/a.md': `${paragraph}\n${picture}\n${'x '.repeat(100_000)}end\nlast` })
+  const [whole, cut, long, last, note] = (await call('read', { path: 'a.md' })).split('\n')
+  expect([whole, last]).toEqual([`1| ${paragraph}`, '4| last'])
+  expect(cut).toBe(`2| ${picture.slice(0, 2000)}...`)
+  expect(long).toBe(`3| ${'x '.repeat(10_000)}...`)
+  expect(note).toBe('(Lines 2, 3 are longer than shown. A command can show their ends.)')
+})
+
+test.each(['utf-8', 'utf-16le', 'utf-16be', 'windows-1252'] as const)(
+  '%s is read, found and kept',
+  async (encoding) => {
+    const mark = encoding === 'windows-1252' ? '' : '\uFEFF'
+    // Old spreadsheets are long, and their first letter beyond ASCII may come late.
+    const start = 'Nr;Name\r\n'.repeat(60_000)
+    const holds = async (end: string) =>
+      expect((await readFile(join(folder, 'a.csv'))).equals(encode(mark + start + end, encoding))).toBe(true)
+    await files({ 'project/a.csv': Buffer.from(encode(`${mark}${start}Jäger, 12 €`, encoding)) })
+    expect(await call('read', { path: 'a.csv', offset: 60_001 })).toBe('60001| Jäger, 12 €')
+    expect(await call('grep', { pattern: 'Jäger, 12 €$' })).toBe('a.csv:60001:Jäger, 12 €')
+    await call('edit', { path: 'a.csv', oldString: 'Jäger, 12', newString: 'Jägerin, 13' })
+    await holds('Jägerin, 13 €')
+    await call('write', { path: 'a.csv', content: `${start.replaceAll('\r', '')}Grün` })
+    await holds('Grün')
+    const arrow = await call('edit', { path: 'a.csv', oldString: 'Grün', newString: '→' })
+    expect(arrow).toMatch(mark ? 'Applied 1' : 'windows-1252, has no "→"')
+  },
+)
+
+test('a file that a Mac has named stays one file', async () => {
+  const name = 'Müller'.normalize('NFD')
+  await files({ [`project/${name}/${name}.txt`]: 'Grün'.normalize('NFD'), 'other/secret': 's' })
+  await symlink(join(home, 'other'), join(folder, name, 'link'))
+  const path = 'Müller/Müller.txt'
+  expect(await call('read', { path })).toBe(`1| ${'Grün'.normalize('NFD')}`)
+  const found = `${name}/${name}.txt`
+  expect(await call('glob', { pattern: 'Mül*.txt' })).toBe(found)
+  for (const where of [{}, { include: 'Müller.txt' }, { path: 'Müller' }]) {
+    expect(await call('grep', { pattern: 'Grün', ...where })).toMatch(`${found}:1:`)
+  }
+  expect(await call('grep', { pattern: 'Grün', include: '!Müller.txt' })).toBe('No matches found.')
+  await call('write', { path, content: 'Rot' })
+  expect(await text(found)).toBe('Rot')
+  expect(await readdir(join(folder, name))).toEqual([`${name}.txt`, 'link'])
+  asked = []
+  await call('read', { path: 'Müller/link/secret' })
+  expect(asked[0]).toMatchObject({ action: 'external_directory' })
+})
+
 test('write and edit keep the mode, the line ends and everything else', async () => {
   expect(await call('write', { path: 'new/run.sh', content: 'é' })).toBe('Wrote 2 bytes to new/run.sh.')
   await files({ 'project/run.sh': '\uFEFFecho 1\r\necho 2\r\necho 1\r\n' })
@@ -111,6 +165,15 @@ test('write and edit keep the mode, the line ends and everything else', async ()
   expect(await call('edit', { path: 'run.sh', oldString: long, newString: '' })).toMatch('Applied 1 edit(s)')
 })
 
+test.skipIf(process.getuid?.() !== 0)('an edited file still belongs to whom it belonged', async () => {
+  await files({ 'project/run.sh': 'one' })
+  const place = join(folder, 'run.sh')
+  await chown(place, 1234, 2345)
+  await chmod(place, 0o4750)
+  await call('edit', { path: 'run.sh', oldString: 'one', newString: 'two' })
+  expect(await stat(place)).toMatchObject({ uid: 1234, gid: 2345, mode: 0o104750 })
+})
+
 test('a working folder that was moved is not begun anew', async () => {
   await rename(folder, join(home, 'moved'))
   expect(await call('write', { path: 'new/a.txt', content: '' })).toMatch(`${folder} isn't there any more`)
@@ -118,7 +181,7 @@ test('a working folder that was moved is not begun anew', async () => {
 })
 
 test('edit refuses what is not clear', async () => {
-  await files({ 'project/a.txt': 'x x', 'project/latin': Buffer.from([0xe9]), 'project/fixed': 'x' })
+  await files({ 'project/a.txt': 'x x', 'project/mixed': Buffer.of(0xe9, 0xc3, 0xa9), 'project/fixed': 'x' })
   await chmod(join(folder, 'fixed'), 0o444)
   execFileSync('mkfifo', [join(folder, 'pipe')])
   const edit = (path: string, oldString: string, more = {}) =>
@@ -126,8 +189,8 @@ test('edit refuses what is not clear', async () => {
   expect(await edit('a.txt', 'z')).toMatch('Error: oldString not found in a.txt.')
   expect(await edit('a.txt', 'x')).toMatch('Error: oldString matched 2 times in a.txt.')
   expect(await edit('a.txt', '')).toMatch('Error: oldString must be non-empty')
-  expect(await edit('latin', 'e')).toMatch('is no UTF-8 text')
-  expect(await call('write', { path: 'latin', content: '\uFFFD' })).toMatch('is no UTF-8 text')
+  expect(await edit('mixed', 'e')).toMatch('is no text in a known encoding')
+  expect(await call('write', { path: 'mixed', content: '\uFFFD' })).toMatch('is no text in a known encoding')
   expect(await edit('fixed', 'x')).toMatch('fixed is read-only.')
   expect(await edit('pipe', 'x')).toMatch('pipe is no regular file.')
   expect(await call('grep', { pattern: 'x', path: 'pipe' })).toMatch('pipe is no regular file.')
@@ -166,7 +229,7 @@ test('patch changes all files or none', async () => {
 })
 
 test('a diff shows people what has changed', async () => {
-  await files({ 'project/a.ts': 'one\ntwo\n', 'project/b.ts': 'b\n', 'project/data': Buffer.from([0xe9]) })
+  await files({ 'project/a.ts': 'one\ntwo\n', 'project/b.ts': 'b\n', 'project/data': Buffer.of(0xe9, 0) })
   const diff = async (name: string, input: unknown) => (await run(name, input)).metadata?.diff
   expect(await diff('edit', { path: 'a.ts', oldString: 'two', newString: '2' })).toBe(
     'diff --git a/a.ts b/a.ts\n--- a/a.ts\n+++ b/a.ts\n@@ -1,2 +1,2 @@\n one\n-two\n+2\n',

@@ -1,11 +1,13 @@
+import { existsSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
-import { basename } from 'node:path'
+import { basename, resolve } from 'node:path'
 import { Effect, Schema } from 'effect'
 import type { ToolContext, ToolDefinition } from '../contract/plugin.ts'
 import { type FileAccess, openPath, withFile } from './file-access.ts'
 import { refusal } from './refusal.ts'
 import { ripgrep, type Search } from './ripgrep.ts'
 import { fileOf, shownName } from './search-lines.ts'
+import { encode } from './text-encoding.ts'
 
 const limit = 200
 /** In characters; the rest of a longer line is left out. */
@@ -48,9 +50,9 @@ export const grepTool = (needs: FileAccess): ToolDefinition => ({
         ...(/\\n|\n/.test(pattern) ? ['--multiline'] : []),
         ...(wanted?.arguments ?? []),
         '--regexp',
-        pattern,
+        inEverySpelling(pattern),
         '--',
-        place,
+        existsSync(resolve(cwd, place)) ? place : opened,
       ],
       finds: 'matches',
       limit,
@@ -63,11 +65,24 @@ export const grepTool = (needs: FileAccess): ToolDefinition => ({
   }),
 })
 
+/**
+ * A Mac may have written "ä" as two characters, and an old program of Windows as one byte. A pattern stays as it is where
+ * a letter may be part of a set, or where the search needs an engine that knows no bytes.
+ */
+function inEverySpelling(pattern: string): string {
+  if (/\[|\(\?|\\[^\WbBdDsSwWnrt]/.test(pattern)) return pattern
+  // The byte of "€" also stands within other letters, but none begins with it.
+  return pattern.replace(/[À-ÿ]|(?<=[\w ])€/g, (letter) => {
+    const byte = Buffer.from(encode(letter, 'windows-1252')).toString('hex')
+    return `(?:${letter}|${letter.normalize('NFD')}|(?-u:\\x${byte}))`
+  })
+}
+
 /** Leaves only files that fit a glob. Given to ripgrep as a glob, it would bring ignored files back. */
 function filesLike(include: string): Pick<Search, 'arguments' | 'only'> {
-  if (include.startsWith('!')) return { arguments: [`--glob=${include}`] }
-  // Types know only names, but spare the reading of all other files.
-  const name = /\[|\{[^}]*\//.test(include) ? '*' : basename(include)
+  if (include.startsWith('!')) return { arguments: ['NFC', 'NFD'].map((form) => `--glob=${include.normalize(form)}`) }
+  // Types know only names, letter by letter, but spare the reading of all other files.
+  const name = /\[|\{[^}]*\/|[^ -~]/.test(include) ? '*' : basename(include)
   return {
     arguments: [`--type-add=included:${name}`, '--type=included'],
     only: include,

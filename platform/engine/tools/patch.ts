@@ -1,8 +1,7 @@
 import { rmSync, statSync } from 'node:fs'
 import { Effect, Schema } from 'effect'
 import type { ToolContext, ToolDefinition } from '../contract/plugin.ts'
-import type { EngineParts } from '../parts.ts'
-import { type FileAccess, fileError, openPaths, withFile } from './file-access.ts'
+import { type FileChanges, fileError, openPaths, withFile } from './file-access.ts'
 import { type ChangedFile, diffOf, peekText } from './file-diff.ts'
 import { applyHunks, type FileChange, parsePatch } from './patch-format.ts'
 import { refusal } from './refusal.ts'
@@ -24,7 +23,7 @@ const Input = Schema.Struct({
   }),
 })
 
-export const patchTool = (needs: FileAccess & Pick<EngineParts, 'files'>): ToolDefinition => ({
+export const patchTool = (needs: FileChanges): ToolDefinition => ({
   name: 'patch',
   description: 'Changes several files at once. Nothing is written unless everything fits.',
   input: Input,

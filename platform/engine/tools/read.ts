@@ -5,11 +5,14 @@ import { Effect, Schema } from 'effect'
 import type { EngineToolResult, ToolContext, ToolDefinition } from '../contract/plugin.ts'
 import { type FileAccess, openPath, withFile } from './file-access.ts'
 import { refusal } from './refusal.ts'
+import { encodingOf, examinedBytes, isBinary } from './text-encoding.ts'
 
 const defaultLimit = 2000
-/** In characters: no single line, and no single call, shall fill a model's window. */
-const longestLine = 2000
+/** In characters: no single line, and no single call, shall fill a model's window. A paragraph is one line, too. */
+const longestLine = 20_000
 const longestText = 200_000
+/** Nobody reads the data of a picture. So much of it is shown, and nothing behind it. */
+const longestCode = 2000
 /** In bytes. */
 const largestMedia = 20 * 1024 * 1024
 
@@ -43,7 +46,7 @@ async function read(path: string, given: string, window: Window): Promise<Engine
   if (stats.isDirectory()) return show([await entriesOf(path)], window)
   // A pipe or a device may never end.
   if (!stats.isFile()) throw refusal(`${given} is no regular file.`)
-  const start = await firstBytes(path)
+  const start = await firstBytes(path, Math.min(stats.size, examinedBytes))
   const mime = mediaTypeOf(start)
   if (mime) {
     if (stats.size > largestMedia) throw refusal(`${given} is too large to be shown.`)
@@ -51,9 +54,8 @@ async function read(path: string, given: string, window: Window): Promise<Engine
     const about = { type: 'text' as const, text: `${mime}, ${stats.size} bytes` }
     return { content: [about, { type: 'file', uri, mime, name: basename(path) }], metadata: { truncated: false } }
   }
-  const encoding = encodingOf(start)
-  if (encoding === 'utf-8' && start.includes(0)) throw refusal(`${given} is a binary file.`)
-  return show(linesOf(path, encoding), window, (line, number) => `${number}| ${line}`)
+  if (isBinary(start)) throw refusal(`${given} is a binary file.`)
+  return show(linesOf(path, encodingOf(start)), window, (line, number) => `${number}| ${line}`)
 }
 
 async function show(
@@ -62,10 +64,11 @@ async function show(
   format = (line: string, _number: number) => line,
 ): Promise<EngineToolResult> {
   const shown: string[] = []
+  const cut: number[] = []
   let passed = 0
   let characters = 0
   const result = (note: string, truncated = false) => ({
-    content: [...shown, ...(note ? [note] : [])].join('\n'),
+    content: [...shown, ...(cut.length > 0 ? [cutNote(cut)] : []), ...(note ? [note] : [])].join('\n'),
     metadata: { truncated },
   })
   for await (const lines of batches) {
@@ -75,7 +78,9 @@ async function show(
       if (shown.length === limit || characters > longestText) {
         return result(`(More lines follow. Go on with offset ${passed}.)`, true)
       }
-      const text = line.length > longestLine ? `${line.slice(0, longestLine)}...`.toWellFormed() : line
+      const length = shownLength(line)
+      const text = length < line.length ? `${line.slice(0, length)}...`.toWellFormed() : line
+      if (text !== line) cut.push(passed)
       characters += text.length
       shown.push(format(text, passed))
     }
@@ -83,14 +88,27 @@ async function show(
   return result(shown.length > 0 ? '' : passed > 0 ? `(There are only ${passed} lines.)` : '(Empty.)')
 }
 
-/** The lines of a file without their ends, in the batches that the disk gives. */
+function shownLength(line: string): number {
+  if (line.length <= longestCode) return line.length
+  const code = line.matchAll(/[!-~]+/g).find(([run]) => run.length > longestCode)
+  return Math.min(line.length, longestLine, code ? code.index + longestCode : longestLine)
+}
+
+const cutNote = (lines: readonly number[]) =>
+  lines.length === 1
+    ? `(Line ${lines[0]} is longer than shown. A command can show its end.)`
+    : `(Lines ${lines.join(', ')} are longer than shown. A command can show their ends.)`
+
+/** The lines of a file without their ends, in the batches that the disk gives. Of a very long one only the beginning. */
 async function* linesOf(path: string, encoding: string): AsyncGenerator<readonly string[]> {
   const decoder = new TextDecoder(encoding)
   let begun = ''
   for await (const bytes of createReadStream(path)) {
-    const lines = (begun + decoder.decode(bytes, { stream: true })).split(/\r?\n/)
-    // The rest of a very long line isn't shown anyway.
-    begun = lines.pop()!.slice(0, longestLine + 1)
+    const text = decoder.decode(bytes, { stream: true })
+    const end = begun.length > longestLine ? text.indexOf('\n') : 0
+    if (end < 0) continue
+    const lines = (begun + text.slice(end)).split(/\r?\n/)
+    begun = lines.pop()!
     yield lines
   }
   if (begun) yield [begun]
@@ -101,20 +119,14 @@ async function entriesOf(folder: string): Promise<readonly string[]> {
   return entries.map((entry) => (entry.isDirectory() ? `${entry.name}/` : entry.name)).sort()
 }
 
-async function firstBytes(path: string): Promise<Buffer> {
+async function firstBytes(path: string, length: number): Promise<Buffer> {
   const file = await open(path)
   try {
-    const { buffer, bytesRead } = await file.read(Buffer.alloc(4096), 0, 4096, 0)
+    const { buffer, bytesRead } = await file.read(Buffer.alloc(length), 0, length, 0)
     return buffer.subarray(0, bytesRead)
   } finally {
     await file.close()
   }
-}
-
-/** Some programs of Windows write UTF-16, and say so in the first two bytes. */
-function encodingOf(start: Buffer): string {
-  const mark = start.toString('latin1', 0, 2)
-  return mark === '\xff\xfe' ? 'utf-16le' : mark === '\xfe\xff' ? 'utf-16be' : 'utf-8'
 }
 
 /** By content: a wrong type would make every later request of the conversation fail. */

@@ -1,5 +1,6 @@
 import { relative, resolve } from 'node:path'
 import { globMatcher } from './glob-matcher.ts'
+import { decode } from './text-encoding.ts'
 
 /** Between the name of a file, which may hold anything else, and what was found in it. */
 export const nameEnd = '\0'
@@ -10,7 +11,7 @@ export type FoundKind = 'files' | 'matches'
 /** Of a file that is no text, or not to its end, ripgrep says so between the matches, and the name ends in a colon. */
 const notice = /([^\0\n]*):( (?:binary file matches|WARNING: stopped searching binary file) [^\0\n]*)\n/y
 
-/** Cuts the output of ripgrep, with `--null`, into what it has found. */
+/** Cuts the output of ripgrep, with `--null` and read as bytes ("latin1"), into what it has found. */
 export class FoundReader {
   readonly #kind: FoundKind
   #begun = ''
@@ -38,9 +39,11 @@ export class FoundReader {
       start = end + 1
     }
     this.#begun = arrived.slice(start)
-    return found
+    return found.map((entry) => entry.split(nameEnd).map(fromBytes).join(nameEnd))
   }
 }
+
+const fromBytes = (text: string) => decode(Buffer.from(text, 'latin1'))
 
 /** Leaves only what was found in files that fit a glob. */
 export function inFilesLike(glob: string, cwd: string): (found: string) => boolean {

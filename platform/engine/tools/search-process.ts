@@ -42,7 +42,7 @@ function search({ program, arguments: given, cwd, finds, limit, only }: SearchWo
     complaint += text
   })
   let count = 0
-  ripgrep.stdout.setEncoding('utf8').on('data', (text: string) => {
+  ripgrep.stdout.setEncoding('latin1').on('data', (text: string) => {
     if (count >= limit) return
     const found = reader
       .take(text)

@@ -1,7 +1,21 @@
 import { randomUUID } from 'node:crypto'
-import { chmodSync, mkdirSync, readFileSync, renameSync, rmSync, type Stats, statSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  chownSync,
+  closeSync,
+  mkdirSync,
+  openSync,
+  readFileSync,
+  readSync,
+  renameSync,
+  rmSync,
+  type Stats,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
 import { dirname, join } from 'node:path'
 import { refusal } from './refusal.ts'
+import { encode, encodingOf, examinedBytes } from './text-encoding.ts'
 
 const anybodyWrites = 0o222
 
@@ -12,28 +26,56 @@ export function readText(path: string): string {
   changeable(path)
   const bytes = readFileSync(path)
   try {
-    return new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(bytes)
+    return new TextDecoder(encodingOf(bytes), { fatal: true, ignoreBOM: true }).decode(bytes)
   } catch {
-    throw refusal(`${path} is no UTF-8 text, so it can't be changed without damage.`)
+    throw refusal(`${path} is no text in a known encoding, so it can't be changed without damage.`)
   }
 }
 
 /**
- * Replaces the file or makes a new one, with its folders. Whoever reads it meanwhile sees the old or the new text. The
- * mode is that of `like`.
+ * Replaces the file or makes a new one, with its folders, and gives its size. Whoever reads it meanwhile sees the old or
+ * the new text. Encoding, owner and mode are those of `like`.
  */
-export function replaceFile(path: string, content: string | Uint8Array, like = path): void {
+export function replaceFile(path: string, content: string | Uint8Array, like = path): number {
   changeable(path)
+  const stats = statSync(like, { throwIfNoEntry: false })
+  const bytes = typeof content === 'string' ? encode(content, stats ? encodingAt(like, stats) : 'utf-8') : content
   mkdirSync(dirname(path), { recursive: true })
-  const mode = statSync(like, { throwIfNoEntry: false })?.mode
   const draft = join(dirname(path), `.${randomUUID()}.tmp`)
   try {
-    writeFileSync(draft, content, { mode })
-    if (mode !== undefined) chmodSync(draft, mode)
+    writeFileSync(draft, bytes, { mode: stats?.mode })
+    if (stats) {
+      giveTo(stats, draft)
+      chmodSync(draft, stats.mode)
+    }
     renameSync(draft, path)
   } catch (error) {
     rmSync(draft, { force: true })
     throw error
+  }
+  return bytes.length
+}
+
+function encodingAt(path: string, { size }: Stats) {
+  const file = openSync(path, 'r')
+  try {
+    const bytes = new Uint8Array(Math.min(size, examinedBytes))
+    return encodingOf(bytes.subarray(0, readSync(file, bytes)))
+  } finally {
+    closeSync(file)
+  }
+}
+
+/** Only the system's administrator gives a file to somebody else, but its group may share it. */
+function giveTo({ uid, gid }: Stats, path: string): void {
+  const sameOwner = -1
+  for (const owner of [uid, sameOwner]) {
+    try {
+      chownSync(path, owner, gid)
+      return
+    } catch {
+      // It stays with whoever has changed it.
+    }
   }
 }
 

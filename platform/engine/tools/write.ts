@@ -1,14 +1,13 @@
 import { Effect, Schema } from 'effect'
 import type { ToolContext, ToolDefinition } from '../contract/plugin.ts'
-import type { EngineParts } from '../parts.ts'
 import { lineEndOf } from './apply-edit.ts'
-import { type FileAccess, openPath, withFile } from './file-access.ts'
+import { type FileChanges, openPath, withFile } from './file-access.ts'
 import { diffOf, peekText } from './file-diff.ts'
 import { readText, replaceFile } from './text-file.ts'
 
 const Input = Schema.Struct({ path: Schema.String, content: Schema.String })
 
-export const writeTool = (needs: FileAccess & Pick<EngineParts, 'files'>): ToolDefinition => ({
+export const writeTool = (needs: FileChanges): ToolDefinition => ({
   name: 'write',
   description: 'Writes a whole file, with its folders. What it held before is replaced.',
   input: Input,
@@ -20,13 +19,11 @@ export const writeTool = (needs: FileAccess & Pick<EngineParts, 'files'>): ToolD
     const path = yield* openPath(needs, context, 'write', given, (path) => diffOf([draft(path)]))
     const change = () => {
       const changed = draft(path)
-      // The model has read this sign in the place of bytes that are no UTF-8.
+      // The model has read this sign in the place of bytes that are no letters.
       if (changed.before === undefined && content.includes('\uFFFD')) readText(path)
-      replaceFile(path, changed.after)
-      return changed
+      return { changed, bytesWritten: replaceFile(path, changed.after) }
     }
-    const changed = yield* withFile(given, () => needs.files.around(context, [path], change))
-    const bytesWritten = Buffer.byteLength(changed.after)
+    const { bytesWritten, changed } = yield* withFile(given, () => needs.files.around(context, [path], change))
     return {
       content: `Wrote ${bytesWritten} bytes to ${given}.`,
       metadata: { path, bytesWritten, diff: diffOf([changed]) },

@@ -1,4 +1,5 @@
 import { Effect } from 'effect'
+import { canBeShortened, isTooLong } from '../compaction/window.ts'
 import type { SessionInfo } from '../contract/records.ts'
 import { ModelFailure } from '../model/failure.ts'
 import type { FailedRequest, StoredAnswer } from '../parts.ts'
@@ -102,6 +103,10 @@ const tryAgain = Effect.fnUntraced(function* (
   restore: Restore,
 ) {
   if (endsTurn(error) || !answer) return yield* Effect.fail(error)
+  // The next attempt begins with a compaction. If nothing can be left out, the prompt itself is too long.
+  if (isTooLong(error) && canBeShortened(store.transcript.readContext(sessionID))) {
+    return supersede(store, answer.record)
+  }
   const { model } = answer.record
   const event = { sessionID, model, attempt, error, decision: retryDecision(error, attempt) }
   yield* restore(hooks.run('retry', event, model.providerID))

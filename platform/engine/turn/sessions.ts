@@ -183,9 +183,7 @@ export const makeSessions = Effect.fnUntraced(function* (needs: Needs): Effect.f
         return session
       }),
     revert: {
-      stage: atRest((session, { messageID, files }) =>
-        stageRevert({ events, store }, session.id, { messageID, files }),
-      ),
+      stage: atRest((_, { sessionID, ...revert }) => stageRevert({ events, store }, sessionID, revert)),
       undo: atRest(({ id }) => undoRevert({ events, store }, id)),
     },
     isRunning: (sessionID) => runner.active().has(sessionID),

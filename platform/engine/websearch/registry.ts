@@ -1,5 +1,6 @@
 import { Effect } from 'effect'
 import { EngineError } from '../contract/common.ts'
+import type { EngineDefinition } from '../contract/engine.ts'
 import type { WebSearchProvider, WebSearchRegistry } from '../contract/plugin.ts'
 import type { WebSearch } from '../parts.ts'
 import { exa } from './exa.ts'
@@ -11,13 +12,13 @@ import { tinyfish } from './tinyfish.ts'
 
 export const searchServices = [exa, parallel, tavily, tinyfish, firecrawl]
 
-export function makeWebSearch(): WebSearch {
+export function makeWebSearch({ searchKeys = {} }: Pick<EngineDefinition, 'searchKeys'>): WebSearch {
   const providers = new Map<string, WebSearchProvider>()
   const registry: WebSearchRegistry = {
     list: () => [...providers.values()],
     add: (provider) => void providers.set(provider.id, provider),
   }
-  for (const service of searchServices) registry.add(providerOf(service))
+  for (const service of searchServices) registry.add(providerOf(service, searchKeys))
 
   const query: WebSearch['query'] = ({ providerID, query }) =>
     Effect.suspend(() => {

@@ -1,4 +1,5 @@
 import { Data, Effect, Schema } from 'effect'
+import type { EngineDefinition } from '../contract/engine.ts'
 import type { WebSearchAnswer, WebSearchProvider } from '../contract/plugin.ts'
 
 /** An outside search service with an HTTP interface. */
@@ -25,13 +26,15 @@ export class SearchFailure extends Data.TaggedError('SearchFailure')<{
   readonly cause?: unknown
 }> {}
 
-/** The service as a provider. Its key is looked up at every search, so that one set later counts. */
-export const providerOf = (service: SearchService, env: NodeJS.ProcessEnv = process.env): WebSearchProvider => ({
+/** By the variable that usually holds it, such as `EXA_API_KEY`. */
+export type SearchKeys = NonNullable<EngineDefinition['searchKeys']>
+
+export const providerOf = (service: SearchService, keys: SearchKeys): WebSearchProvider => ({
   id: service.id,
   name: service.name,
   execute: ({ query }) =>
     Effect.tryPromise({
-      try: (signal) => search(service, query, env, signal),
+      try: (signal) => search(service, query, keys, signal),
       catch: (cause) =>
         cause instanceof SearchFailure
           ? cause
@@ -42,11 +45,11 @@ export const providerOf = (service: SearchService, env: NodeJS.ProcessEnv = proc
 async function search(
   { id, name, url, request, read }: SearchService,
   query: string,
-  env: NodeJS.ProcessEnv,
+  keys: SearchKeys,
   signal: AbortSignal,
 ) {
   const variable = `${id.toUpperCase()}_API_KEY`
-  const key = env[variable]?.trim()
+  const key = keys[variable]?.trim()
   if (!key) {
     throw new SearchFailure({ message: `${name} needs a key in ${variable}.`, response: { status: 401, headers: {} } })
   }

@@ -15,7 +15,11 @@ export interface FirstWindow {
 const unusedFeatures = [
   'BackForwardCache', // going back loads the page anew, with the events of any other load
   ...['WebUIOmniboxPopup', 'WebUIOmniboxAimPopup'], // pages for an address bar, which our windows don't have
+  ...['NetworkTimeServiceQuerying', 'AutofillServerCommunication', 'OptimizationHints'], // they report to its maker
 ]
+
+/** For what would report to the browser's maker and has no switch of its own. Nobody answers there. */
+const nowhere = 'http://127.0.0.1:9'
 
 const always = [
   '--remote-debugging-pipe', // JSON on the file descriptors 3 and 4; the browser ends when they close
@@ -28,6 +32,8 @@ const always = [
   '--disable-component-update',
   '--disable-sync',
   '--disable-quic',
+  `--gaia-url=${nowhere}`,
+  `--component-updater=url-source=${nowhere}`,
   `--disable-features=${unusedFeatures.join(',')}`,
   '--force-dark-mode', // until a page paints, its window is dark
   '--class=Vantrel',

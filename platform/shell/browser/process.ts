@@ -104,6 +104,7 @@ export class Browser extends Events<{ ended: [how: 'quit' | 'crashed'] }> {
     if (!this.#running) return
     const { child, pipe } = this.#running
     this.#running = null // so that nobody takes it for a crash
+    this.#starting = null
     const ended = once(child, 'exit')
     pipe.browser.tell('Browser.close')
     const limit = setTimeout(() => child.kill('SIGKILL'), closeLimit)

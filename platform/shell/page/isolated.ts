@@ -57,8 +57,10 @@ export function isolatedHalf(options: { title: string }): void {
     addEventListener(type, moveToEnd, { capture: true })
   }
 
-  // Messages. A long one goes in pieces, between which the page does other work. What is said next waits behind it.
+  // Messages. A long one goes in pieces, a few milliseconds at a time, between which the page does other work. What is said
+  // next waits behind it.
   const longestPiece = 100_000
+  const longestTurn = 4
   const pieces: string[] = []
   const { port1: turns, port2: turn } = new MessageChannel()
   const sendPiece = () => callShell(pieces.shift()!)
@@ -66,7 +68,8 @@ export function isolatedHalf(options: { title: string }): void {
     while (pieces.length > 0) sendPiece()
   }
   turns.onmessage = () => {
-    if (pieces.length > 0) sendPiece()
+    const end = performance.now() + longestTurn
+    while (pieces.length > 0 && performance.now() < end) sendPiece()
     if (pieces.length > 0) turn.postMessage(null)
   }
   const say = (text: string) => {

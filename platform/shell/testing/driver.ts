@@ -9,6 +9,7 @@ export interface Driver {
   waitFor(selector: string, text?: string): Promise<void>
   /** The visible text of an element, once it is there. */
   text(selector?: string): Promise<string>
+  /** Waits while the group around the element takes no press yet. */
   click(selector: string, options?: { button?: 'left' | 'right' | 'middle' }): Promise<void>
   /** Types into whatever has the focus. */
   type(text: string): Promise<void>
@@ -17,6 +18,7 @@ export interface Driver {
 }
 
 const waitLimit = 60_000
+const barredGroup = '[role="group"][aria-disabled="true"]'
 const modifierBits: Record<string, number> = { Alt: 1, Control: 2, Meta: 4, Shift: 8 }
 const keyCodes: Record<string, number> = {
   Backspace: 8,
@@ -61,8 +63,8 @@ export function driver(page: ShellPage): Driver {
     const findMiddle = () =>
       find<{ x: number; y: number }>(
         selector,
-        `(element.scrollIntoView({ block: 'nearest', behavior: 'instant' }), (({ x, y, width, height }) =>
-          ({ x: x + width / 2, y: y + height / 2 }))(element.getBoundingClientRect()))`,
+        `(element.scrollIntoView({ block: 'nearest', behavior: 'instant' }), !element.closest('${barredGroup}') &&
+          (({ x, y, width, height }) => ({ x: x + width / 2, y: y + height / 2 }))(element.getBoundingClientRect()))`,
       )
     let middle = await findMiddle()
     for (let looks = 0; looks < 50; looks++) {

@@ -34,6 +34,8 @@ export class Windows extends Events<{ created: [ShellWindow]; 'all-closed': [] }
   /** The window that the browser opened with, until somebody wants it. */
   #first: Promise<Target> | null = null
   #opening: Promise<void> = Promise.resolve()
+  /** How often all windows have opened again. */
+  #reopenings = 0
   #colorScheme = ''
   #count = 0
 
@@ -120,11 +122,16 @@ export class Windows extends Events<{ created: [ShellWindow]; 'all-closed': [] }
     for (const window of this.#windows) this.#remove(window)
   }
 
-  /** The browser has crashed: the same windows open again, each with its address and place. */
-  async reopen(): Promise<void> {
+  /**
+   * The browser has crashed, or `end` closes it: the same windows open again in the next one, each with its address and
+   * place.
+   */
+  async reopen(end?: () => Promise<void>): Promise<void> {
+    this.#reopenings++
     this.#first = null
     for (const { reject } of this.#expected.values()) reject(new TargetGone('The browser has ended.'))
-    for (const window of this.#windows) window.detach()
+    for (const window of this.#windows) window.detach() // else they would count as closed
+    this.#opening = this.#opening.then(end)
     for (const window of this.#windows) this.#open(window)
     await this.#opening
   }
@@ -143,12 +150,13 @@ export class Windows extends Events<{ created: [ShellWindow]; 'all-closed': [] }
   #open(window: Window): void {
     this.#opening = this.#opening.then(async () => {
       if (window.isDestroyed()) return
+      const reopenings = this.#reopenings
       try {
         const first = this.#first
         this.#first = null
         await window.attach(await (first ?? this.#request(window)))
       } catch (error) {
-        if (error instanceof TargetGone) return // closed at once, or about to be opened again
+        if (error instanceof TargetGone || reopenings !== this.#reopenings) return // closed at once, or it opens again
         console.error(`A window could not be opened. ${error instanceof Error ? error.message : error}`)
         this.#remove(window)
       }

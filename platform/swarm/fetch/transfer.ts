@@ -13,7 +13,7 @@ import type { FetchRequest } from './fetch-request.ts'
 import { PartFile } from './part-file.ts'
 import { PieceDownload } from './piece-download.ts'
 import { planOf, type Topic, type TorrentPlan, type Wanted } from './torrent-plan.ts'
-import { ShorterFileError, WebFile, WebFileError, type WebFileOptions } from './web-file.ts'
+import { ShorterFileError, SilentServerError, WebFile, WebFileError, type WebFileOptions } from './web-file.ts'
 import { WebSource } from './web-source.ts'
 
 export interface TransferOptions {
@@ -96,12 +96,17 @@ export class Transfer {
 
     let webFailure: unknown
     if (web && (request.hfFirst || topics.length === 0)) {
+      web.isPatient = topics.length === 0
       try {
         return await this.#fetchFromWeb(part, web, this.#end.signal)
       } catch (error) {
         if (this.#end.signal.aborted || topics.length === 0) throw error
-        webFailure = error
-        web = undefined
+        if (error instanceof SilentServerError)
+          web.isPatient = true // it may come back while others help
+        else {
+          webFailure = error
+          web = undefined
+        }
       }
     }
     const crowd = new Crowd(await this.#options.openNetwork(), topics, {

@@ -13,9 +13,15 @@ export class WebFileError extends Error {}
 /** What is already here can't be the beginning of the file. */
 export class ShorterFileError extends WebFileError {}
 
-/** Passing failures in a row that are put up with, and the first waiting time, which doubles. */
+/** The server doesn't answer, or not any more. It may come back. */
+export class SilentServerError extends WebFileError {}
+
+/** Passing failures in a row that are put up with, and the waiting times between, which double. */
 const RETRIES = 5
 const RETRY_MS = 500
+const LONGEST_RETRY_MS = 20_000
+/** So long a server that has told the file's length is waited for. A line may be away for a while at night. */
+const PATIENCE_MS = 15 * 60_000
 /** Longest time that a server may ask to be left alone. */
 const MOST_WAIT_MS = 60_000
 /** Reading on over so many bytes is quicker than another request. */
@@ -26,6 +32,8 @@ export class WebFile {
   readonly url: string
   /** Length of the file, once a server has told it. */
   total: number | undefined
+  /** False while somebody else could give the file instead. */
+  isPatient = true
   readonly #options: WebFileOptions
   #answer: Answer | undefined
   /** Some servers always send the whole file. */
@@ -53,6 +61,7 @@ export class WebFile {
   async read(start: number, length: number, signal: AbortSignal): Promise<Buffer> {
     const bytes = Buffer.allocUnsafe(length)
     let filled = 0
+    let answeredAt = performance.now()
     for (let failures = 0; filled < length; ) {
       signal.throwIfAborted()
       try {
@@ -63,15 +72,18 @@ export class WebFile {
         failures = 0
         this.#options.onBytes?.(chunk.length)
         await this.#options.pace.spend(chunk.length, signal)
+        answeredAt = performance.now()
       } catch (error) {
         this.close()
         signal.throwIfAborted()
         failures++
         if (error instanceof WebFileError) throw error
-        if (failures > RETRIES)
-          throw new WebFileError(`The download from ${hostOf(this.url)} failed: ${reasonOf(error)}`)
+        const isWaitedFor = this.isPatient && this.total !== undefined && performance.now() - answeredAt < PATIENCE_MS
+        if (failures > RETRIES && !isWaitedFor) {
+          throw new SilentServerError(`The download from ${hostOf(this.url)} failed: ${reasonOf(error)}`)
+        }
         const asked = error instanceof BusyError ? error.waitMs : 0
-        await elapsed(Math.max(asked, RETRY_MS * 2 ** (failures - 1)), [signal])
+        await elapsed(Math.max(asked, Math.min(LONGEST_RETRY_MS, RETRY_MS * 2 ** (failures - 1))), [signal])
       }
     }
     return bytes.subarray(0, filled)

@@ -1,7 +1,7 @@
 import { Effect, Layer } from 'effect'
 import { beforeAll, beforeEach, expect, test } from 'vitest'
 import type { Run } from '#platform/page/index.ts'
-import type { AgentMessage } from '#shared/ipc/events.ts'
+import type { PageMessage } from '#shared/ipc/events.ts'
 import { CloudSync, withoutCloudSync } from '../../cloud/sync/cloud-sync.ts'
 import type { DesktopBridge, HostGlobals } from '../../host-bridge/host-globals.ts'
 import { HydrateAppConvex, LoadAppConversation, LoadEarlierMessages } from '../model/commands/conversations.ts'
@@ -11,14 +11,14 @@ import { appCommands } from './app-commands.ts'
 import { CloudWriter } from './cloud-writer.ts'
 
 /** The desktop: takes every prompt, and answers the page's questions as a test says. */
-const posted: AgentMessage[] = []
+const posted: PageMessage[] = []
 let answers: Readonly<Record<string, object | ((said: { before?: string }) => object)>> = {}
 beforeAll(() => {
   let acknowledge = (_: { id: string; accepted: boolean }) => {}
   const silent = () => () => {}
   const desktop = {
     agent: {
-      postMessage(message: AgentMessage) {
+      postMessage(message: PageMessage) {
         posted.push(message)
         acknowledge({ id: message.id ?? '', accepted: true })
       },
@@ -69,7 +69,7 @@ test('without an account a conversation of this machine is loaded: that of befor
     ideListLocalConversations: {
       ok: true,
       conversations: [
-        { id: 'old', updatedMs: 1 },
+        { id: 'old', workspace: '/shop', updatedMs: 1 },
         { id: 'new', updatedMs: 2 },
       ],
     },
@@ -83,6 +83,9 @@ test('without an account a conversation of this machine is loaded: that of befor
     return (await run(HydrateAppConvex({ accountId: '', before }))).result.conversationId
   }
   expect(await Promise.all(['old', '', 'archived'].map(reopened))).toEqual(['old', '', 'new'])
+  const openedIn = async (folder: string) =>
+    (await run(HydrateAppConvex({ accountId: '', folder }))).result.conversationId
+  expect(await Promise.all(['/shop', '/blog'].map(openedIn))).toEqual(['old', ''])
   const piece = ({ before }: { before?: string }) => {
     const [id, earlier] = before ? ['first', undefined] : ['last', 'last']
     return { ok: true, earlier, messages: [{ ...said, id, streaming: false }] }

@@ -34,12 +34,13 @@ import { withUnsent } from './unsent.ts'
 /** Stored conversations: the cloud's with an account, else those of this machine. */
 export const conversationCommands = Layer.mergeAll(
   HydrateAppConvex.layer(
-    Effect.fnUntraced(function* ({ accountId, awaitedAccountId, before }) {
+    Effect.fnUntraced(function* ({ accountId, awaitedAccountId, before, folder }) {
       const lastChat = withUnsent([], (store) => store.lastChat(accountId || awaitedAccountId || ''))
-      const places = before ? Effect.succeed([before.conversationId]) : yield* Effect.cached(lastChat)
+      const asked = folder ? newestIn(folder) : lastChat
+      const places = before ? Effect.succeed([before.conversationId]) : yield* Effect.cached(asked)
       const known = yield* accountId ? resumeInCloud(accountId, places, before) : latestHere(places)
       const latest = awaitedAccountId ? yield* joinRemembered(awaitedAccountId, known) : known
-      const wasHere = (yield* places).includes(latest.conversationId)
+      const wasHere = !folder && (yield* places).includes(latest.conversationId)
       return AppMsg.ConvexHydrated({ result: { accountId, ...latest, wasHere } })
     }),
   ),
@@ -203,6 +204,13 @@ export const latestHere = Effect.fnUntraced(function* (
   const loaded = conversationId ? yield* loadHere(conversationId, 0) : null
   return { ...page, conversationId, messages: [], ...loaded }
 })
+
+/** The newest conversation that works in a folder, else a new one. */
+const newestIn = (folder: string) =>
+  Effect.map(listHere(), (page) => {
+    const newest = page?.conversations.find(({ workspace }) => workspace === folder)
+    return newest ? [newest.id, ''] : ['']
+  })
 
 /** A page of the host's list, newest first. Null without an answer. */
 const listHere = Effect.fnUntraced(function* (after?: LocalConversationPlace) {

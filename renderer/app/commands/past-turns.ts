@@ -7,20 +7,23 @@ import { AppMsg } from '../model/messages.ts'
 
 /** The last turn of a conversation taken back, and forks. */
 export const pastTurnCommands = Layer.mergeAll(
-  UndoTurn.layer((turn) =>
-    Effect.map(askHost('ideRevertSession', { files: true, conversationId: turn.conversationId }), (reply) =>
+  UndoTurn.layer((turn) => {
+    const { conversationId, keepsWords, prompt } = turn
+    // The host compares it with its own last one: this turn may have run on another computer.
+    const said = { files: true, conversationId, ...(keepsWords && { prompt: prompt.text }) }
+    return Effect.map(askHost('ideRevertSession', said), (reply) =>
       AppMsg.SettledUndoTurn({
         ...turn,
         error: reply.ok ? null : (trimmedTextOf(reply.error) ?? 'This turn stays.'),
         skippedFiles: listOf(reply.skippedFiles, textOf),
         commands: listOf(reply.commands, textOf),
       }),
-    ),
-  ),
-  PutBackTurn.layer(({ conversationId }) =>
-    Effect.map(askHost('idePutBackTurn', { conversationId }), ({ ok, error }) =>
+    )
+  }),
+  PutBackTurn.layer((turn) =>
+    Effect.map(askHost('idePutBackTurn', { conversationId: turn.conversationId }), ({ ok, error }) =>
       AppMsg.SettledPutBack({
-        conversationId,
+        ...turn,
         error: ok ? null : (trimmedTextOf(error) ?? 'This turn can’t be put back.'),
       }),
     ),

@@ -1,4 +1,5 @@
 import { Effect, Layer } from 'effect'
+import type { SilentMethod } from '#shared/ipc/events.ts'
 import { postDesktopMessage } from '../../host-bridge/channel.ts'
 import {
   ApplyAppUpdate,
@@ -24,4 +25,5 @@ export const settingsCommands = Layer.mergeAll(
   ),
 )
 
-const post = (method: string, params: object = {}) => Effect.sync(() => void postDesktopMessage({ method, ...params }))
+const post = (method: SilentMethod, params: object = {}) =>
+  Effect.sync(() => void postDesktopMessage({ method, ...params }))

@@ -31,7 +31,7 @@ export const turnCommands = Layer.mergeAll(
     return Effect.map(isTaken, (accepted) => AppMsg.SubmitAck({ accepted, ...named(conversationId) }))
   }),
   RunTBenchSlash.layer(({ conversationId, commandText }) => {
-    const message = { method: 'tbenchCommand', commandText, ...named(conversationId) }
+    const message = { method: 'tbenchCommand', commandText, ...named(conversationId) } as const
     return Effect.map(
       Effect.promise(() => postForAck('tbench', message)),
       (accepted) => AppMsg.SubmitAck({ accepted, ...named(conversationId) }),

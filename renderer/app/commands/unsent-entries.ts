@@ -1,14 +1,36 @@
+import { Schema } from 'effect'
 import { redactCloudTunnelInvites } from '#shared/net/cloud-invite.ts'
-import { type CachePlace, NOBODY } from '../../cloud/sync/local-cache.ts'
+import { NOBODY } from '../../cloud/sync/local-cache.ts'
 import type { Unsent } from '../model/unsent.ts'
+
+const Place = Schema.Struct({
+  accountId: Schema.String,
+  kind: Schema.Literals(['unsent', 'unsentFiles', 'lastChat']),
+  id: Schema.optional(Schema.String),
+})
 
 /**
  * How what is unsent lies in the browser's store. Files have a record of their own beside that of the text, which changes with
  * each letter.
  */
-export type Entry = CachePlace & { readonly value: unknown }
+const Entry = Schema.Struct({ ...Place.fields, value: Schema.Unknown })
+export interface Entry extends Schema.Schema.Type<typeof Entry> {}
+
+/** What comes into the store, and what goes. */
+export const EntriesChange = Schema.Struct({
+  come: Schema.Array(Entry),
+  gone: Schema.Array(Place),
+  /** All is sent. This goes, too, unless another window has written somewhere since. */
+  lastChat: Schema.optional(Entry),
+})
+export interface EntriesChange extends Schema.Schema.Type<typeof EntriesChange> {}
 
 export const entriesOf = (unsent: Unsent): readonly Entry[] => [textEntry(unsent), filesEntry(unsent)]
+
+export const placesOf = (unsent: Unsent): EntriesChange['gone'] => [
+  { ...placeOf(unsent), kind: 'unsent' },
+  { ...placeOf(unsent), kind: 'unsentFiles' },
+]
 
 export function textEntry({ attachments: _, fileAttachments: __, editing: ___, ...text }: Unsent): Entry {
   return { ...placeOf(text), kind: 'unsent', value: text }

@@ -2,13 +2,15 @@ import { Context, Effect, Layer, Option } from 'effect'
 import { same } from '#platform/page/same.ts'
 import { listOf, recordOf, textOf } from '#shared/json/fields.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
-import { type CachePlace, CloudCopies, type LocalCache, NOBODY } from '../../cloud/sync/local-cache.ts'
+import { CloudCopies, type LocalCache, NOBODY } from '../../cloud/sync/local-cache.ts'
 import { joinOpenDrafts } from '../../session/drafts.ts'
 import { fieldsOf, openDraftOf, readUnsent, type Unsent } from '../model/unsent.ts'
+import { LastWords } from './last-words.ts'
 import { readOlderUnsent } from './older-unsent.ts'
 import { takeInHand } from './take-in-hand.ts'
 import {
   chatKey,
+  type EntriesChange,
   type Entry,
   entriesOf,
   filesEntry,
@@ -16,6 +18,7 @@ import {
   hasSameText,
   isSamePlace,
   lastChatEntry,
+  placesOf,
   textEntry,
   toKeep,
 } from './unsent-entries.ts'
@@ -28,7 +31,13 @@ export interface Found {
 
 interface Change {
   readonly come: Entry[]
-  readonly gone: CachePlace[]
+  readonly gone: EntriesChange['gone'][number][]
+}
+
+/** All that stands unsent in a window, and in which of the conversations that it has shown. */
+interface State {
+  readonly chat: string
+  unsent: readonly Unsent[]
 }
 
 interface Held {
@@ -47,9 +56,13 @@ interface Held {
  */
 export class UnsentRecords {
   readonly #cache: LocalCache
+  readonly #lastWords: LastWords
   readonly #held = new Map<string, Held>()
-  /** Those of the page that aren't stored yet, one state for each conversation that it has shown. */
-  readonly #waiting: { readonly chat: string; unsent: readonly Unsent[] }[] = []
+  /** Those whose changes nobody has worked out yet, one state for each conversation that the page has shown. */
+  readonly #waiting: State[] = []
+  #next: State | undefined
+  /** Worked out, but perhaps not on the disk yet. */
+  readonly #unstored = new Set<EntriesChange>()
   readonly #taken = new Set<string>()
   #chat = ''
   #last: Entry | undefined
@@ -57,6 +70,7 @@ export class UnsentRecords {
 
   constructor(cache: LocalCache) {
     this.#cache = cache
+    this.#lastWords = new LastWords(cache)
   }
 
   /**
@@ -81,6 +95,7 @@ export class UnsentRecords {
     signal: AbortSignal,
   ): Promise<unknown> {
     return this.#inTurn(async () => {
+      await this.#takeUp()
       for (const owner of owners) await this.#takeOver(owner)
       const found = await this.#claim(owners, conversationId, () => true)
       const drafts = found.filter(({ state }) => state === 'draft')
@@ -101,6 +116,7 @@ export class UnsentRecords {
   /** What has waited for a turn's end and no window has in hand any more. */
   async takeFollowUps(owners: readonly string[], conversationId: string): Promise<readonly Unsent[]> {
     const followUps = await this.#inTurn(async () => {
+      await this.#takeUp()
       const found = await this.#claim(owners, conversationId, ({ state }) => state === 'waiting')
       const read = await Promise.all(found.map((unsent) => this.#withFiles(unsent)))
       this.#know(read)
@@ -111,12 +127,26 @@ export class UnsentRecords {
 
   /** Adds something to a conversation that isn't shown. */
   put(unsent: Unsent): Promise<unknown> {
-    return this.#inTurn(() => this.#cache.change(entriesOf(unsent), []))
+    const change = { come: entriesOf(unsent), gone: [] }
+    this.#unstored.add(change)
+    return this.#inTurn(() => this.#bringIn(change))
+  }
+
+  /** The page ends. Whoever looks next finds what isn't on the disk yet. */
+  leave(): void {
+    const states = [this.#next, ...this.#waiting].filter((state) => state !== undefined)
+    // Nobody else knows of what was begun a moment ago.
+    for (const { id } of states.flatMap(({ unsent }) => unsent)) if (!this.#held.has(id)) this.#held.set(id, begun())
+    const last = states.map((state) => this.#follow(state).change)
+    this.#lastWords.leave([...this.#unstored, ...last].filter(changesSomething))
+    // Some pages come back.
+    void this.#inTurn(() => this.#takeUp())
   }
 
   /** Where something was written last and isn't sent: the first of these that is there. None when all was sent. */
   async lastChat(accountId: string): Promise<readonly string[]> {
     const chats = await this.#inTurn(async () => {
+      await this.#takeUp()
       await this.#takeOver(accountId)
       const last = recordOf(await this.#cache.get(accountId || NOBODY, 'lastChat'))
       const id = textOf(last?.id) ?? ''
@@ -138,7 +168,17 @@ export class UnsentRecords {
     return done
   }
 
-  async #store({ chat, unsent }: { readonly chat: string; readonly unsent: readonly Unsent[] }) {
+  async #store(state: State) {
+    this.#next = state
+    for (const { id } of state.unsent.flatMap(toKeep)) if (!this.#held.has(id)) await this.#hold(id)
+    this.#next = undefined
+    const { change, missing } = this.#follow(state)
+    await this.#bringIn(change)
+    for (const { letGo } of missing) letGo()
+  }
+
+  /** What changes in the store, and what this window has no longer. */
+  #follow({ chat, unsent }: State): { readonly change: EntriesChange; readonly missing: readonly Held[] } {
     const hasLeft = chat !== this.#chat
     this.#chat = chat
     // What is still on its way to the page isn't there yet.
@@ -147,28 +187,38 @@ export class UnsentRecords {
       ([id, held]) => isExpected(held) && !unsent.some((written) => written.id === id),
     )
     const deleted = hasLeft ? [] : missing.flatMap(([, { stored }]) => stored ?? [])
-    const change: Change = { come: [], gone: deleted.flatMap(entriesOf) }
+    const change: Change = { come: [], gone: deleted.flatMap(placesOf) }
     for (const [id] of missing) this.#held.delete(id)
     for (const written of unsent.flatMap(toKeep)) {
-      const held = this.#held.get(written.id) ?? (await this.#hold(written.id))
+      const held = this.#held.get(written.id)
       if (held) write(held, written, change)
     }
-    await this.#noteLast(unsent, hasLeft, change)
-    if (change.come.length + change.gone.length > 0) await this.#cache.change(change.come, change.gone)
-    for (const [, { letGo }] of missing) letGo()
+    const lastChat = this.#noteLast(unsent, hasLeft, change)
+    return { change: { ...change, lastChat }, missing: missing.map(([, held]) => held) }
   }
 
-  /** The next start of the program begins where something was written last and isn't sent. */
-  async #noteLast(unsent: readonly Unsent[], hasLeft: boolean, { come, gone }: Change) {
+  /** The next start of the program begins where something was written last and isn't sent. Gives what goes when all is. */
+  #noteLast(unsent: readonly Unsent[], hasLeft: boolean, { come }: Change): Entry | undefined {
     const before = this.#last
     const written = unsent.find(({ state }) => state !== 'waiting')
     const last = written && lastChatEntry(written)
-    if (same(last, before)) return
+    if (same(last, before)) return undefined
     this.#last = last
     if (last) come.push(last)
-    else if (before && !hasLeft && same(before.value, await this.#cache.get(before.accountId, 'lastChat'))) {
-      gone.push(before)
-    }
+    return last || hasLeft ? undefined : before
+  }
+
+  async #bringIn(change: EntriesChange) {
+    this.#unstored.add(change)
+    const { come, gone, lastChat } = change
+    const isLast = lastChat && same(lastChat.value, await this.#cache.get(lastChat.accountId, 'lastChat'))
+    const leaving = isLast ? [...gone, lastChat] : gone
+    if (come.length + leaving.length > 0) await this.#cache.change(come, leaving)
+    this.#unstored.delete(change)
+  }
+
+  #takeUp(): Promise<void> {
+    return this.#lastWords.takeUp((change) => this.#bringIn(change))
   }
 
   /** Takes into this window's hand what is in no other's, the oldest first. */
@@ -199,7 +249,7 @@ export class UnsentRecords {
   async #hold(id: string): Promise<Held | null> {
     const letGo = await takeInHand(id)
     if (!letGo) return null
-    const held = { stored: null, isShown: false, hasFiles: false, letGo }
+    const held = begun(letGo)
     this.#held.set(id, held)
     return held
   }
@@ -246,6 +296,10 @@ export class UnsentRecords {
   }
 }
 
+const begun = (letGo = () => {}): Held => ({ stored: null, isShown: false, hasFiles: false, letGo })
+
+const changesSomething = ({ come, gone, lastChat }: EntriesChange) => come.length + gone.length > 0 || lastChat
+
 /** Brings what is stored of a record to what is written. */
 function write(held: Held, written: Unsent, { come, gone }: Change) {
   const { stored } = held
@@ -254,7 +308,7 @@ function write(held: Held, written: Unsent, { come, gone }: Change) {
   const isMoved = stored !== null && !isSamePlace(stored, written)
   // Its files come along once they are known.
   if (isMoved && !held.hasFiles) return
-  if (isMoved) gone.push(...entriesOf(stored))
+  if (isMoved) gone.push(...placesOf(stored))
   if (!stored || isMoved) come.push(...entriesOf(written))
   else {
     if (!hasSameText(stored, written)) come.push(textEntry(written))
@@ -266,7 +320,11 @@ function write(held: Held, written: Unsent, { come, gone }: Change) {
 export class UnsentStore extends Context.Service<UnsentStore, UnsentRecords>()('vantrel/UnsentStore') {
   static readonly layer = Layer.effect(
     UnsentStore,
-    Effect.map(CloudCopies, (cache) => new UnsentRecords(cache)),
+    Effect.map(CloudCopies, (cache) => {
+      const records = new UnsentRecords(cache)
+      addEventListener('pagehide', () => records.leave())
+      return records
+    }),
   )
 }
 

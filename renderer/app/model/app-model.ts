@@ -31,6 +31,8 @@ export interface AppModel
     ChatInfoFields {
   /** Where the person was when the page was loaded again, until that is shown. */
   placeBefore: Place | null
+  /** The folder that this start of the program has named, until the person speaks or goes elsewhere. Empty without one. */
+  askedFolder: string
   activeView: 'chat' | 'swarm' | 'mesh'
   voiceCall: VoiceCall
   settingsOpen: boolean
@@ -86,6 +88,7 @@ export type KnownAtStart = Partial<
     | 'tp'
     | 'env'
     | 'placeBefore'
+    | 'askedFolder'
   >
 >
 
@@ -105,6 +108,7 @@ export function initAppModel(page: PageFacts, known: KnownAtStart = {}): AppMode
     chatInfoOpen: wide,
     closedByWidth: wide ? [] : ['sidebar', 'chat info'],
     placeBefore: null,
+    askedFolder: '',
     activeView: 'chat',
     voiceCall: 'none',
     settingsOpen: false,

@@ -27,7 +27,7 @@ export interface ChatInfoFields {
   chatInfoOpen: boolean
   chatInfoConnectorsOpen: boolean
   chatInfoFilesExpanded: boolean
-  /** Null outside a git repository. */
+  /** Or why git tells nothing of somebody else's repository. Null outside of one. */
   chatInfoGitBranch: string | null
   chatInfoDiffFiles: readonly ChatInfoDiffFile[]
   chatInfoPreview: ChatInfoPreviewState | null

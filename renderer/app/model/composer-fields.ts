@@ -17,6 +17,8 @@ export interface QueuedFollowUp {
   attachments?: readonly ImageAttachment[]
   fileAttachments?: readonly FileAttachment[]
   chips?: readonly ContextChip[]
+  /** That was chosen when it was written. Another chat may have chosen a different one since. */
+  model?: string
   createdAtMs: number
 }
 

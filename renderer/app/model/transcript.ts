@@ -81,12 +81,16 @@ export interface TranscriptFields {
   /** The host has more in front of the first message: this asks for it. Empty when all is here. */
   earlier: string
   /**
-   * A turn behind this message was taken back, or the first one, for an empty text. It can be put back while nothing else
-   * stands there. Null without one.
+   * A turn behind this message was taken back, or the first one, for an empty text; where words stay, what the turn with this
+   * message did to files. It can be put back while nothing else stands there. Null without one.
    */
   undoneAfter: string | null
   /** How many messages were put in front of those that were shown first. */
   messagesInFront: number
+  /** How many messages of other devices the agent has been told of. */
+  heardElsewhere: number
+  /** Somebody has archived it elsewhere. It comes back to the list with the next prompt. */
+  isArchived: boolean
   /** A prompt was sent and the host has not yet said whether it takes it. */
   submitting: boolean
   /** A turn runs. */
@@ -119,6 +123,8 @@ export const emptyTranscript: Readonly<TranscriptFields> = {
   earlier: '',
   undoneAfter: null,
   messagesInFront: 0,
+  heardElsewhere: 0,
+  isArchived: false,
   submitting: false,
   streaming: false,
   lastSyncedSeq: 0,

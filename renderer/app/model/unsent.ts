@@ -32,6 +32,8 @@ const Unsent = Schema.Struct({
       }),
     }),
   ),
+  /** For one that waits: the model that was chosen then. */
+  model: Schema.optional(Schema.String),
   /** The chat that a first prompt begins. */
   begins: Schema.optional(Schema.String),
   createdAtMs: Schema.Number,

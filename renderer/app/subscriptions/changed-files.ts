@@ -6,23 +6,26 @@ import type { AppModel } from '../model/app-model.ts'
 import { AppMsg } from '../model/messages.ts'
 
 /**
- * Reads what has changed in the working folder while the list of it is seen: again when the conversation goes on or is
- * loaded anew, as after a revert, and when somebody comes back to the window, perhaps from a terminal.
+ * Reads what has changed in the working folder while the list of it is seen: again when the conversation goes on, when a turn
+ * was undone, and when somebody comes back to the window, perhaps from a terminal.
  */
 export function changedFiles(model: AppModel) {
-  const { activeView, authState, chatInfoOpen, conversationLoadGen: gen, cwd, focusMode, messages, streaming } = model
+  const { activeView, authState, chatInfoOpen, cwd, focusMode, messages, streaming, undoneAfter } = model
+  const gen = model.conversationLoadGen
   const isSeen = isSignedInOrLocal(authState) && activeView === 'chat' && chatInfoOpen && !focusMode
-  return isSeen && cwd.trim() !== '' && readChangedFiles({ cwd, gen, messageCount: messages.length, streaming })
+  return (
+    isSeen && cwd.trim() !== '' && readChangedFiles({ cwd, gen, messageCount: messages.length, streaming, undoneAfter })
+  )
 }
 
 const readChangedFiles = subscription<
   AppMsg<'ChatInfoDiffLoaded'>,
-  { cwd: string; gen: number; messageCount: number; streaming: boolean }
+  { cwd: string; gen: number; messageCount: number; streaming: boolean; undoneAfter: string | null }
 >('vantrel/AppChatInfoDiff', (emit) => {
   const read = Effect.match(fetchIdeGitStatus, {
-    onSuccess({ isGitRepo, branch, files }) {
+    onSuccess({ isGitRepo, branch, refusal, files }) {
       const changed = files.map(({ path, additions, deletions }) => ({ path, additions, deletions, patch: null }))
-      emit(AppMsg.ChatInfoDiffLoaded({ branch: (isGitRepo && branch.trim()) || null, files: changed }))
+      emit(AppMsg.ChatInfoDiffLoaded({ branch: (isGitRepo && branch.trim()) || refusal || null, files: changed }))
     },
     onFailure: () => emit(AppMsg.ChatInfoDiffLoaded({ branch: null, files: [] })),
   })

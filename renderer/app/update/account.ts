@@ -53,7 +53,7 @@ export function enterAccount(model: AppModel, account: { accountId: string; emai
     hasJustSignedIn && loadAgain(next),
     isNew &&
       (loadsConversations || lastAccountId !== accountId) &&
-      HydrateAppConvex({ accountId, ...placeBeforeIn(next) }),
+      HydrateAppConvex({ accountId, ...beginningOf(next) }),
     hasJustSignedIn && FetchAppCredits({ teamId: activeTeamId }),
     hasJustSignedIn && FetchAppTeamsProjects({ activeTeamId, rememberedTeamId, loaded }),
     hasJustSignedIn && FetchAppEnvironments(),
@@ -84,7 +84,7 @@ export function enterLocalOnly(model: AppModel, label = 'Local Mode', awaitedAcc
     isNew &&
       HydrateAppConvex({
         accountId: '',
-        ...placeBeforeIn(next),
+        ...beginningOf(next),
         ...(awaitedAccountId && { awaitedAccountId }),
       }),
     !isSignedInOrLocal(model.authState) && FocusComposer({ force: true }),
@@ -98,7 +98,10 @@ const loadAgain = ({
   loadingConversationId: conversationId,
 }: AppModel) => conversationId !== '' && LoadAppConversation({ accountId, conversationId, gen })
 
-const placeBeforeIn = ({ placeBefore }: AppModel) => placeBefore && { before: placeBefore }
+const beginningOf = ({ askedFolder: folder, placeBefore: before }: AppModel) => ({
+  ...(before && { before }),
+  ...(folder && { folder }),
+})
 
 /** Whoever is at work when they sign in or out stays where they are, and what else was written there joins it. */
 function unsentHere(model: AppModel) {

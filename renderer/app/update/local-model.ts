@@ -1,6 +1,7 @@
 import { set } from '#platform/page/index.ts'
 import type { LocalModelSnapshot } from '#shared/contracts/local-model.ts'
 import { isAgentTavikModelId, isQwen4ModelId } from '#shared/models/model-ids.ts'
+import { isTurnRefusal } from '#shared/text/turn-refusals.ts'
 import type { CallFields, CallName } from '../../host-bridge/ask-host.ts'
 import type { AppModel } from '../model/app-model.ts'
 import type { AppHandlers, AppStep } from '../model/app-shape.ts'
@@ -9,7 +10,6 @@ import { localVariantInQuestion } from '../model/local-model.ts'
 import type { LocalModelMessages } from '../model/messages/local-model.ts'
 import { buildModelList } from '../model/model-list.ts'
 import { noteSwarmSpeed } from '../model/swarm-speeds.ts'
-import { switchToReadyModel } from './model-choice.ts'
 
 const DEFAULT_UPLOAD_MBPS = 10
 
@@ -124,18 +124,16 @@ const named = <Name extends string>(ids: { readonly [Key in Name]?: string }): {
 /** 0 lets the host choose. */
 const tokensOf = (text: string) => Math.max(0, Number.parseInt(text, 10) || 0)
 
-function receiveSnapshot(model: AppModel, snapshot: LocalModelSnapshot, now: number): AppStep {
+function receiveSnapshot(model: AppModel, snapshot: LocalModelSnapshot, now: number): AppModel {
   const swarmSpeeds = noteSwarmSpeed(model.swarmSpeeds, snapshot.swarmSeeding, now)
   const known = set(model, { localModel: snapshot, swarmSpeeds })
   const { installed } = localVariantInQuestion(snapshot, model.selectedModel)
-  return switchToReadyModel(
-    set(known, {
-      messages: withPresentReason(model, snapshot),
-      availableModels: buildModelList(model.availableModels, known),
-      // It has led the person to the download.
-      localModelHighlight: model.localModelHighlight && !installed,
-    }),
-  )
+  return set(known, {
+    messages: withPresentReason(model, snapshot),
+    availableModels: buildModelList(model.availableModels, known),
+    // It has led the person to the download.
+    localModelHighlight: model.localModelHighlight && !installed,
+  })
 }
 
 /** What the last prompt has failed for may be mended since, and "Retry" would fail for another reason. */
@@ -144,5 +142,7 @@ function withPresentReason({ messages, selectedModel }: AppModel, { qwen4 }: Loc
   const last = messages.at(-1)
   const needsQwen4 = isAgentTavikModelId(selectedModel) || isQwen4ModelId(selectedModel)
   if (state !== 'failed' || !error || !needsQwen4 || !last?.errorText || last.text) return messages
+  // It names the way on, and says itself what was found.
+  if (isTurnRefusal(last.errorText)) return messages
   return last.errorText === error ? messages : messages.with(-1, { ...last, errorText: error })
 }

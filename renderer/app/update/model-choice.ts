@@ -1,7 +1,4 @@
 import { set } from '#platform/page/index.ts'
-import { hasAgentModel } from '#shared/contracts/local-model.ts'
-import { defaultCloudModelId } from '#shared/models/cloud-models.ts'
-import { isAgentTavikModelId } from '#shared/models/model-ids.ts'
 import { modelRejectsImages } from '../../base/image-models.ts'
 import { pushRecentModel } from '../../base/stored-lists.ts'
 import { isSignedInOrLocal } from '../model/account.ts'
@@ -11,7 +8,6 @@ import { FocusComposer, FocusField, PostToHost, ReplaceAttachments, StoreList } 
 import { FetchLocalModelState } from '../model/commands/providers.ts'
 import { RECENT_MODELS_KEY } from '../model/model-choice.ts'
 import type { PageFacts } from '../model/page-facts.ts'
-import { showToast } from './show-toast.ts'
 
 /** The person wants another model to answer. Images that it can't see are dropped. */
 export function chooseModel(model: AppModel, id: string): AppStep {
@@ -35,16 +31,4 @@ export function openModelPicker(model: AppModel, { desktop }: PageFacts): AppSte
     desktop && !model.localModel && FetchLocalModelState(),
     FocusField({ testId: 'model-picker-search' }),
   ]
-}
-
-/**
- * Agent Tavik thinks with a model of the person's own. Someone who is signed in and has none goes on in the cloud. Until the
- * host has told of the models here, nothing changes.
- */
-export function switchToReadyModel(model: AppModel): AppStep {
-  const { authState, localModel, selectedModel } = model
-  if (authState !== 'signed_in' || !isAgentTavikModelId(selectedModel)) return [model]
-  if (!localModel || hasAgentModel(localModel)) return [model]
-  const [next, ...requests] = showToast(set(model, { selectedModel: defaultCloudModelId }), 'Switching to cloud')
-  return [next, PostToHost({ method: 'setModel', model: defaultCloudModelId }), ...requests]
 }

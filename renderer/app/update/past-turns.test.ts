@@ -27,3 +27,22 @@ test('a fork opens, unless the person has gone elsewhere or it has failed', () =
   const failed = tell(asked.model, AppMsg.SettledForkFromTurn({ ...forked, ok: false, error: 'No credits.' }))
   expect(failed.model).toMatchObject({ conversationId: 'c', loadingConversationId: '', toastNotice: 'No credits.' })
 })
+
+test('what a cloud has of a turn stays, and its files can be put back until somebody goes on', () => {
+  const [prompt, answer] = [message('a', 'user', 'Hi'), message('b', 'assistant', 'Done')]
+  const shown = { ...model, messages: [prompt, answer] }
+  const asked = tell(shown, AppMsg.RequestedUndoTurn())
+  expect(asked.asked).toEqual([['UndoTurn', { conversationId: 'c', prompt, keepsWords: true }]])
+  const settled = { conversationId: 'c', keepsWords: true, error: null }
+  const undone = tell(asked.model, AppMsg.SettledUndoTurn({ ...settled, prompt }))
+  expect([undone.model, namesOf(undone)]).toEqual([{ ...shown, undoneAfter: 'b' }, ['FocusComposer']])
+  expect(tell(undone.model, AppMsg.RequestedUndoTurn()).asked).toEqual([])
+
+  const putBack = tell(undone.model, AppMsg.RequestedPutBack())
+  expect(tell(putBack.model, AppMsg.SettledPutBack(settled)).model).toEqual(shown)
+  // The other windows hear of both.
+  const told = { kind: 'reverted', conversationId: 'c', files: true, skippedFiles: [], keepsWords: true } as const
+  const hear = (on: AppModel, putBack: boolean) =>
+    tell(on, AppMsg.WorkerEvent({ event: { ...told, putBack }, at: 1 })).model
+  expect([hear(shown, false), hear(undone.model, true)]).toEqual([undone.model, shown])
+})

@@ -3,12 +3,12 @@ import type { AppModel } from '../model/app-model.ts'
 import type { AppHandlers, AppStep } from '../model/app-shape.ts'
 import { FocusComposer, ReturnSubmittedDraft } from '../model/commands/page.ts'
 import { ForkHere, ForkSessionFromTurn, PutBackTurn, UndoTurn } from '../model/commands/past-turns.ts'
-import { conversationDisplayTitle, upsertConversationSummary } from '../model/conversations.ts'
+import { conversationDisplayTitle, isShownInCloud, upsertConversationSummary } from '../model/conversations.ts'
 import type { PastTurnMessages } from '../model/messages/past-turns.ts'
 import { showConversation } from '../model/show-conversation.ts'
 import { canPutBack } from '../model/transcript.ts'
 import { readSentPrompt } from './compose-prompt.ts'
-import { leftAsItIs } from './events/follow-revert.ts'
+import { followFiles, leftAsItIs } from './events/follow-revert.ts'
 import { showToast } from './show-toast.ts'
 
 /** Going back: the last turn taken back and put back, and forks of a conversation. */
@@ -17,13 +17,17 @@ export const pastTurnHandlers: AppHandlers<PastTurnMessages> = {
     const { conversationId, loadingConversationId, messages, streaming, submitting } = model
     const prompt = messages.findLast(({ role }) => role === 'user')
     if (!prompt || streaming || submitting || loadingConversationId) return model
+    const keepsWords = isShownInCloud(model)
+    // What was undone before could no longer be put back.
+    if (keepsWords && canPutBack(model)) return model
     // Until the conversation is loaded again. A second click would take back another turn.
-    return [set(model, { loadingConversationId: conversationId }), UndoTurn({ conversationId, prompt })]
+    return [set(model, { loadingConversationId: conversationId }), UndoTurn({ conversationId, prompt, keepsWords })]
   },
-  SettledUndoTurn: (model, { conversationId, prompt, error, skippedFiles = [], commands = [] }) => {
+  SettledUndoTurn: (model, { conversationId, prompt, keepsWords, error, skippedFiles = [], commands = [] }) => {
     if (conversationId !== model.conversationId) return error ? showToast(model, error) : model
     if (error) return showToast(set(model, { loadingConversationId: '' }), error)
     const [told, ...requests] = commands.length > 0 ? showToast(model, leftAsItIs(skippedFiles, commands)) : [model]
+    if (keepsWords) return [followFiles(set(told, { loadingConversationId: '' }), {}), ...requests, FocusComposer({})]
     // Mostly somebody wants to say it better.
     return model.draft.trim()
       ? [told, ...requests]
@@ -33,12 +37,15 @@ export const pastTurnHandlers: AppHandlers<PastTurnMessages> = {
   RequestedPutBack: (model) => {
     const { conversationId, loadingConversationId, streaming, submitting } = model
     if (!canPutBack(model) || streaming || submitting || loadingConversationId) return model
-    return [set(model, { loadingConversationId: conversationId }), PutBackTurn({ conversationId })]
+    const keepsWords = isShownInCloud(model)
+    return [set(model, { loadingConversationId: conversationId }), PutBackTurn({ conversationId, keepsWords })]
   },
-  SettledPutBack: (model, { conversationId, error }) =>
-    error
-      ? showToast(conversationId === model.conversationId ? set(model, { loadingConversationId: '' }) : model, error)
-      : model,
+  SettledPutBack: (model, { conversationId, keepsWords, error }) => {
+    const isShown = conversationId === model.conversationId
+    if (error) return showToast(isShown ? set(model, { loadingConversationId: '' }) : model, error)
+    if (!isShown || !keepsWords) return model
+    return [followFiles(set(model, { loadingConversationId: '' }), { putBack: true }), FocusComposer({})]
+  },
 
   RequestedForkFromTurn: (model, { sessionId: given, replySeq, turnId }, _, fresh) => {
     if (model.authState === 'local_only') return forkHere(model, replySeq, fresh.uuid())

@@ -76,10 +76,11 @@ test('the cloud gets the title that the list shows, also of a conversation that 
 })
 
 test('a conversation from the cloud tells the agent here what was said', () => {
-  const loaded = [message('c1', 'user', 'One'), message('c2', 'assistant', 'Two'), message('c3', 'assistant', 'Three')]
+  const seen = message('c1', 'user', 'One', { attachments: [image] })
+  const loaded = [seen, message('c2', 'assistant', 'Two'), message('c3', 'assistant', 'Three')]
   const first = submit({ ...signedIn, conversationId: 'c', messages: loaded })
   const recall = [
-    { task: 'One', reply: 'Two' },
+    { task: 'One', reply: 'Two', pictures: ['shot.png'] },
     { task: '', reply: 'Three' },
   ]
   expect(first.asked[0]).toMatchObject(['SubmitAppPrompt', { recall }])
@@ -88,6 +89,19 @@ test('a conversation from the cloud tells the agent here what was said', () => {
   const elsewhere = [message('c6', 'user', 'Four'), message('c7', 'assistant', 'Five')]
   const later = submit({ ...idle, messages: [...idle.messages, ...elsewhere] })
   expect(later.asked[0]?.[1]).toMatchObject({ recall: [{ task: 'Four', reply: 'Five' }] })
+
+  // Both have spoken at once. The agent finds out what it knows.
+  const recallWith = (streaming: boolean) => {
+    const own = [message('msg-1', 'user', 'Hi'), message('msg-2', 'assistant', 'Hello')]
+    const messages = [...loaded, elsewhere[0]!, { ...elsewhere[1]!, streaming }, ...own]
+    return submit({ ...idle, messages }).asked[0]?.[1]
+  }
+  const [four, own] = [
+    { task: 'Four', reply: 'Five' },
+    { task: 'Hi', reply: 'Hello' },
+  ]
+  expect(recallWith(false)).toMatchObject({ recall: [...recall, four, own] })
+  expect(recallWith(true)).toMatchObject({ recall: [...recall, own] })
 })
 
 test('while a turn runs, a prompt goes into it or waits', () => {
@@ -216,7 +230,7 @@ test('who takes a turn back hears what stays, and may put it back with nothing l
   const shown = { ...local, conversationId: 'c', messages: [prompt, answer] }
   const settled = { conversationId: 'c', prompt, error: null, skippedFiles: ['/p/a.ts'], commands: ['git push'] }
   expect(tell(shown, AppMsg.SettledUndoTurn(settled)).model.toastNotice).toBe(
-    'Changed since, so left as they are: a.ts. Commands can’t be undone: git push',
+    'Changed since, so left as they are: a.ts. Of commands, only files that they name are undone: git push',
   )
   const result = { accountId: '', conversationId: 'c', gen: 0, ok: true, messages: shown.messages }
   const loading = { ...shown, messages: [], undoneAfter: '', loadingConversationId: 'c' }

@@ -1,29 +1,25 @@
 import { expect, test } from 'vitest'
 import { decodeLocalModelSnapshot } from '#shared/contracts/local-model.ts'
 import { decodeErgoStatus, decodeSubqStatus } from '#shared/contracts/status.ts'
+import { modelIsAway } from '#shared/text/turn-refusals.ts'
 import { AppMsg } from '../model/messages.ts'
 import { decodeClaudeDelegateSettings } from '../model/providers.ts'
-import { local, namesOf, signedIn, tell } from './tell.fixture.ts'
+import { local, message, namesOf, signedIn, tell } from './tell.fixture.ts'
 
 const AGENT = 'agent-tavik/agent-tavik'
 const CLOUD = 'google/gemini-4-neon'
 
-const snapshot = decodeLocalModelSnapshot({ hardware: { supported: true }, variants: [{ id: 'zuzurav' }] })!
 const image = { id: 'i', name: 'a.png', mimeType: 'image/png' as const, data: 'AAAA' }
 
-test('who is signed in works with the cloud until the model here is ready', () => {
-  const sync = (model: typeof signedIn) =>
-    tell(
-      model,
-      AppMsg.IdePreferencesSynced({ selectedModel: AGENT, interactiveApprovals: false, delegates: [], models: [] }),
-    ).model
-  // Nothing is known yet of the models here.
-  const waiting = sync(signedIn)
-  expect(waiting.selectedModel).toBe(AGENT)
-  const told = tell(waiting, AppMsg.LocalModelSnapshotReceived({ snapshot }))
-  expect(told.model).toMatchObject({ selectedModel: CLOUD, toastNotice: 'Switching to cloud' })
-  expect(told.asked[0]).toEqual(['PostToHost', { method: 'setModel', model: CLOUD }])
-  expect(sync({ ...local, localModel: snapshot }).selectedModel).toBe(AGENT)
+test('a failed prompt says what is wrong with the model now, unless it names the way on', () => {
+  const server = { state: 'failed', error: 'No room.' }
+  const snapshot = decodeLocalModelSnapshot({ hardware: { supported: true }, variants: [], qwen4: { server } })!
+  const shown = (errorText: string) => {
+    const messages = [message('a', 'user', 'Hi'), message('b', 'assistant', '', { errorText })]
+    const told = tell({ ...signedIn, selectedModel: AGENT, messages }, AppMsg.LocalModelSnapshotReceived({ snapshot }))
+    return told.model.messages.at(-1)?.errorText
+  }
+  expect([shown('Not loaded.'), shown(modelIsAway)]).toEqual(['No room.', modelIsAway])
 })
 
 test('a changed setting is shown at once and kept; the host has the last word', () => {

@@ -14,7 +14,7 @@ import { buildModelList } from '../model/model-list.ts'
 import type { PageFacts } from '../model/page-facts.ts'
 import { resetAccount } from './account.ts'
 import { act } from './local-model.ts'
-import { chooseModel, openModelPicker, switchToReadyModel } from './model-choice.ts'
+import { chooseModel, openModelPicker } from './model-choice.ts'
 import { openSettings, openSettingsSection, unfoldSection } from './open-settings.ts'
 
 const MOST_FOLDERS = 8
@@ -75,17 +75,21 @@ export const settingsHandlers: AppHandlers<SettingsMessages> = {
       delegates,
       settings: { ...model.settings, ...settings },
     })
-    return switchToReadyModel(
-      models.length > 0 ? set(synced, { availableModels: buildModelList(models, synced) }) : synced,
-    )
+    return models.length > 0 ? set(synced, { availableModels: buildModelList(models, synced) }) : synced
   },
 
   RequestedPickCwd: (model) => (canChangeFolder(model) ? [model, PickAppCwd()] : model),
+  // Also the one that is shown: the chat may have come with it from another computer, and it isn't open here yet.
   SelectedCwd: (model, { path }) => {
     const cwd = path.trim()
-    if (!canChangeFolder(model) || !cwd || cwd === model.cwd) return model
+    if (!canChangeFolder(model) || !cwd) return model
     const recentCwds = [cwd, ...model.recentCwds.filter((folder) => folder !== cwd)].slice(0, MOST_FOLDERS)
-    return [set(model, { cwd, recentCwds, ...noFilesShown }), SetAppCwd({ path: cwd }), FocusComposer({ force: true })]
+    const hasMoved = cwd !== model.cwd
+    return [
+      set(model, { cwd, recentCwds, ...(hasMoved && noFilesShown) }),
+      SetAppCwd({ path: cwd }),
+      FocusComposer({ force: true }),
+    ]
   },
   RequestedNewestVersion: (model, _, { page }) => {
     if (model.updateState?.status === 'available') return [model, ApplyAppUpdate()]

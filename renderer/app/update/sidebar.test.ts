@@ -32,6 +32,18 @@ test('the list of the cloud takes the place of the shown one', () => {
   expect(sync(known).conversations).toBe(known)
 })
 
+test('a chat that was archived elsewhere is listed again once somebody writes in it', () => {
+  const model = { ...signedIn, conversationId: 'a', lastSyncedSeq: 2, conversations: [summary('a', 5)] }
+  const writtenAfter = (conversations: readonly ConversationSummary[], since = 0) => {
+    const synced = tell(model, AppMsg.ConversationsSynced({ accountId: 'acc', conversations, since })).model
+    return tell(synced, AppMsg.SubmittedRichComposer({ prompt: 'Hi', attachments: [] })).asked
+  }
+  const change = ['UpdateAppConversationMeta', expect.objectContaining({ id: 'a', archived: false })]
+  expect(writtenAfter([summary('b', 9)])).toContainEqual(change)
+  expect(writtenAfter([summary('a', 5)])).not.toContainEqual(change)
+  expect(writtenAfter([summary('b', 9)], 8)).not.toContainEqual(change)
+})
+
 test('archiving the shown conversation leaves it as a new chat does', () => {
   const running = { ...signedIn, conversationId: 'a', streaming: true, conversations: [summary('a', 1)] }
   const archived = tell(running, AppMsg.ArchivedConversation({ id: 'a' }))

@@ -25,7 +25,11 @@ import { showToast } from './show-toast.ts'
 export const sidebarHandlers: AppHandlers<SidebarMessages> = {
   ConversationsSynced: (model, { accountId, conversations, since }) => {
     if (!isOfAccount(model, accountId)) return model
-    return set(model, { conversations: syncedList(model, conversations, since), conversationsLoading: false })
+    return set(model, {
+      conversations: syncedList(model, conversations, since),
+      conversationsLoading: false,
+      isArchived: isMissing(model, conversations, since),
+    })
   },
 
   ToggledSidebar: (model) =>
@@ -181,6 +185,16 @@ function syncedList(
   const list = [...newest, ...kept].toSorted((a, b) => b.updatedMs - a.updatedMs)
   return same(list, model.conversations) ? model.conversations : list
 }
+
+/** The cloud had the shown conversation, and lists it no more. */
+const isMissing = (
+  { conversationId, conversations, lastSyncedSeq }: AppModel,
+  pushed: readonly ConversationSummary[],
+  since: number,
+): boolean =>
+  lastSyncedSeq > 0 &&
+  !pushed.some(({ id }) => id === conversationId) &&
+  conversations.some(({ id, updatedMs }) => id === conversationId && updatedMs >= since)
 
 /** Shows a change of a conversation's entry at once and saves it. */
 function changeSummary(

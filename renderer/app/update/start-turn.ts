@@ -2,7 +2,7 @@ import { type Fresh, set } from '#platform/page/index.ts'
 import { type DelegateId, parseDelegateSlashCommand } from '#shared/commands/delegate-command.ts'
 import { parseTBenchCommand } from '#shared/commands/tbench-command.ts'
 import type { ImageAttachment } from '#shared/contracts/composer-payload.ts'
-import type { PromptTraits } from '#shared/ipc/events.ts'
+import type { PromptTraits, RecallEntry } from '#shared/ipc/events.ts'
 import { AGENT_TAVIK_MODEL_OPTION_ID, QWEN4_LOCAL_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
 import { redactCloudTunnelInvites } from '#shared/net/cloud-invite.ts'
 import { stripModelLabelDecorations } from '../../base/model-labels.ts'
@@ -19,11 +19,14 @@ import { upsertConversationSummary } from '../model/conversations.ts'
 import { tbenchStatusPhase } from '../model/tbench-status.ts'
 import { type AppMessage, addPrompt, isOfThisPage } from '../model/transcript.ts'
 import { composePromptText, type PromptParts } from './compose-prompt.ts'
+import { saveEntry } from './sidebar.ts'
 
 export interface TurnPrompt extends PromptParts {
   /** Under which it was kept before it was sent. */
   readonly id?: string
   readonly attachments?: readonly ImageAttachment[]
+  /** Answers in place of the chosen one, unless it mentions another. */
+  readonly model?: string
   /** Those that a new turn doesn't give it itself. */
   readonly traits?: Pick<PromptTraits, 'bypassFastPath' | 'isRetry' | 'escalateFastPathRuleId'>
 }
@@ -38,7 +41,8 @@ export function startTurn(model: AppModel, prompt: TurnPrompt, fresh: Fresh): Ap
   const shownText = redactCloudTunnelInvites(text)
   const tbench = attachments?.length || fileAttachments?.length ? null : parseTBenchCommand(text)
   const selectedModel = model.selectedModel.trim() || AGENT_TAVIK_MODEL_OPTION_ID
-  const answersWith = mentionedModel(prompt) ?? selectedModel
+  const ownModel = mentionedModel(prompt) ?? prompt.model
+  const answersWith = ownModel ?? selectedModel
   const conversationId = model.conversationId || fresh.uuid()
   const activeTurnId = fresh.uuid()
   const shown = { text: shownText, attachments, fileAttachments }
@@ -53,6 +57,9 @@ export function startTurn(model: AppModel, prompt: TurnPrompt, fresh: Fresh): Ap
     sentPrompts: [...model.sentPrompts, sentPrompt(model, prompt, conversationId, fresh)],
     conversations: upsertConversationSummary(model.conversations, summary),
     newChatProjectId: null,
+    askedFolder: '',
+    heardElsewhere: countElsewhere(model.messages),
+    isArchived: false,
     submitting: true,
     streaming: true,
     lastDeliveryAt: -1,
@@ -72,7 +79,7 @@ export function startTurn(model: AppModel, prompt: TurnPrompt, fresh: Fresh): Ap
           text: withDelegationHint(model, text),
           attachments,
           fileAttachments,
-          model: mentionedModel(prompt),
+          model: ownModel,
           recall: recallOf(model),
         }),
     isKeptInCloud(model) &&
@@ -89,6 +96,7 @@ export function startTurn(model: AppModel, prompt: TurnPrompt, fresh: Fresh): Ap
     summary.accountId !== undefined &&
       isDivided(model) &&
       NotePartlyHere({ conversationId, accountId: summary.accountId }),
+    model.isArchived && saveEntry(model, summary, { archived: false }),
     FollowThread(),
   ]
 }
@@ -156,18 +164,28 @@ function delegationHint(target: DelegateId): string {
 }
 
 /**
- * What was said since this page's last words. The agent of this machine doesn't know it when it came from the cloud, and
- * finds out itself what it knows after all.
+ * What was said since this page's last words. The agent of this machine doesn't know it when it came from the cloud. Some may
+ * also have come to stand above them: then it gets all, and finds out itself what it doesn't know.
  */
 function recallOf(model: AppModel): PromptTraits['recall'] {
-  const messages = model.messages.slice(model.messages.findLastIndex(isOfThisPage) + 1)
+  const since = model.messages.findLastIndex(isOfThisPage) + 1
+  const hasNewsAbove = countElsewhere(model.messages.slice(0, since)) > model.heardElsewhere
+  const messages = hasNewsAbove ? model.messages : model.messages.slice(since)
   if (!isKeptInCloud(model) || messages.length === 0) return undefined
-  return messages.flatMap(({ role, text }, index) => {
-    const reply = messages[index + 1]
-    if (role === 'user') return [{ task: text, reply: reply?.role === 'assistant' ? reply.text : '' }]
+  return messages.flatMap(({ attachments = [], role, streaming, text }, index): RecallEntry[] => {
+    const next = messages[index + 1]
+    const reply = next?.role === 'assistant' ? next : undefined
+    // What still grows is told the next time, as a whole.
+    if (streaming || reply?.streaming) return []
+    const pictures = attachments.map(({ name }) => name)
+    if (role === 'user') return [{ task: text, reply: reply?.text ?? '', ...(pictures.length > 0 && { pictures }) }]
     return messages[index - 1]?.role === 'user' ? [] : [{ task: '', reply: text }]
   })
 }
+
+/** Of those that are complete. */
+const countElsewhere = (messages: readonly AppMessage[]): number =>
+  messages.filter((message) => !isOfThisPage(message) && !message.streaming).length
 
 /**
  * Hands a prompt to the agent while it works. What it still says until it has read that belongs to the reply above, so

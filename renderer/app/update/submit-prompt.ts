@@ -55,10 +55,14 @@ function emptied([model, ...requests]: AppStep): AppStep {
   return [set(model, { ...composer, attachmentGen: model.attachmentGen + 1 }), ...requests]
 }
 
-/** Sends a follow-up without waiting for the turn's end. When it isn't taken, it stays in the queue. */
+/**
+ * Sends a follow-up without waiting for the turn's end, to the model that is chosen now. When it isn't taken, it stays in the
+ * queue.
+ */
 export function sendQueued(model: AppModel, id: string, page: PageFacts, fresh: Fresh): AppStep {
-  const queued = model.queuedFollowUps.find((followUp) => followUp.id === id)
-  if (!queued) return [model]
+  const found = model.queuedFollowUps.find((followUp) => followUp.id === id)
+  if (!found) return [model]
+  const { model: _, ...queued } = found
   const step = submitPrompt(removeQueued(model, id), { ...queued, action: 'steer' }, page, fresh)
   return typeof step === 'string' ? [tellRefusal(model, step)] : step
 }
@@ -83,8 +87,9 @@ export function submitPrompt(
   // Both would wait for ever: the prompt for the turn's end, and the turn for an answer.
   const isAsked = model.chatStates[model.conversationId] === 'waiting'
   if (action === 'steer' || isAsked) return canAnswer(model, parts) ? steerTurn(model, parts, fresh) : NEEDS_ACCOUNT
-  const queued = { ...parts, id: `q-${fresh.uuid()}`, conversationId: model.conversationId, createdAtMs: fresh.now }
-  return [set(model, { queuedFollowUps: [...model.queuedFollowUps, queued] })]
+  const { conversationId, queuedFollowUps, selectedModel } = model
+  const queued = { ...parts, id: `q-${fresh.uuid()}`, conversationId, model: selectedModel, createdAtMs: fresh.now }
+  return [set(model, { queuedFollowUps: [...queuedFollowUps, queued] })]
 }
 
 /** What a person reads; empty when it is plain to see. */

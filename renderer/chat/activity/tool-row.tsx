@@ -126,17 +126,23 @@ interface ToolOutputProps {
   readonly onToggle: () => void
 }
 
-const ToolOutput = ({ id, facts: { failed, fullTarget, output, running }, expanded, onToggle }: ToolOutputProps) => {
+const ToolOutput = ({ id, facts, expanded, onToggle }: ToolOutputProps) => {
+  const { category, failed, fullTarget, output, running } = facts
   const lines = outputLines(output)
   const isLong = lines.length > OUTPUT_LINES_SHOWN
   const isFolded = isLong && !expanded
+  // Why a command has failed, it says at the end.
+  const [shown, hidden] =
+    failed && category === 'exec'
+      ? [lines.slice(-OUTPUT_LINES_SHOWN), 'above']
+      : [lines.slice(0, OUTPUT_LINES_SHOWN), 'below']
   if (running) return <LiveOutput text={output} />
   return (
     <div data-slot="act-output-wrap">
       <div
         data-slot="act-detail-box"
         data-failed={failed ? 'true' : undefined}
-        data-folded={isFolded ? 'true' : undefined}
+        data-folded={isFolded ? hidden : undefined}
       >
         <span data-slot="act-detail-copy">
           <CopyButton
@@ -147,9 +153,7 @@ const ToolOutput = ({ id, facts: { failed, fullTarget, output, running }, expand
             ariaLabel="Copy tool output"
           />
         </span>
-        <pre data-slot="act-detail-pre">
-          {(isFolded ? lines.slice(0, OUTPUT_LINES_SHOWN).join('\n') : output) || '(no output)'}
-        </pre>
+        <pre data-slot="act-detail-pre">{(isFolded ? shown.join('\n') : output) || '(no output)'}</pre>
       </div>
       {isLong && (
         <FoldButton lineCount={lines.length} expanded={expanded} testId={`act-output-fold-${id}`} onToggle={onToggle} />

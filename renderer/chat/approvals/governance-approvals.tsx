@@ -6,6 +6,7 @@ import { Icon } from '../../ui/icons/icon.tsx'
 import type { IconName } from '../../ui/icons/icon-paths.ts'
 import { Badge, type BadgeProps } from '../../ui/primitives/badge.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
+import { SteadyGroup } from '../../ui/primitives/steady-group.tsx'
 import {
   type Answered,
   type Approvals,
@@ -217,9 +218,11 @@ const AccessRequestCard = ({ request, busy, onDecide, onResume }: AccessRequestC
       )}
       {state === 'approved' && can_resume && (
         <div class="vx-approvals-answers">
-          <Button size="sm" disabled={busy} testId={`access-request-resume-${id}`} onClick={onResume}>
-            <Icon name="play" size={14} /> Resume action
-          </Button>
+          <SteadyGroup>
+            <Button size="sm" disabled={busy} testId={`access-request-resume-${id}`} onClick={onResume}>
+              <Icon name="play" size={14} /> Resume action
+            </Button>
+          </SteadyGroup>
         </div>
       )}
     </article>
@@ -261,9 +264,11 @@ interface AnswersProps {
 
 const Answers = ({ yes, disabled, testIds: [approve, deny], onAnswer }: AnswersProps) => (
   <div class="vx-approvals-answers">
-    <Button size="sm" disabled={disabled} testId={approve} onClick={() => onAnswer('approve')}>
-      <Icon name="check" size={14} /> {yes}
-    </Button>
+    <SteadyGroup>
+      <Button size="sm" disabled={disabled} testId={approve} onClick={() => onAnswer('approve')}>
+        <Icon name="check" size={14} /> {yes}
+      </Button>
+    </SteadyGroup>
     <Button
       color="secondary"
       variant="outline"

@@ -81,6 +81,9 @@ export const LocalModelSetupCard = ({ model, snapshot, onMessage }: LocalModelSe
           />
         )}
         <NextStep setup={setup} busy={model.localModelActionBusy} onMessage={onMessage} />
+        {phase === 'ready_to_download' && snapshot.swarmSeeding?.enabled && (
+          <p class="vx-setup-note">Then shared with others, until you switch that off in the settings.</p>
+        )}
       </section>
     </div>
   )

@@ -2,9 +2,11 @@ import { Port, port } from '#platform/page/index.ts'
 import type { PendingPermission, PermissionReply } from '#shared/contracts/questions.ts'
 import { showHidden } from '../../base/hidden-characters.ts'
 import { compactDisplayPath } from '../../ui/code/display-path.ts'
+import { Icon } from '../../ui/icons/icon.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
 import { Card } from '../../ui/primitives/card.tsx'
 import { StatusRing } from '../../ui/primitives/status-ring.tsx'
+import { SteadyGroup } from '../../ui/primitives/steady-group.tsx'
 import { readFileDiffs } from '../activity/file-diffs.ts'
 import { ScrollingDiff } from '../activity/scrolling-diff.tsx'
 import type { WantedCall } from './wanted-call.ts'
@@ -13,6 +15,8 @@ import './cards.css'
 export interface PermissionCardProps {
   readonly permission: PendingPermission
   readonly wanted: WantedCall
+  /** Others are asked about first: until then it is one line, so that its answers don't come up where one has just clicked. */
+  readonly behind?: boolean
   /** The answer is on its way. */
   readonly submitting: boolean
   readonly onAnswer: (decision: PermissionReply) => void
@@ -21,7 +25,7 @@ export interface PermissionCardProps {
 const DIFF_HEIGHT_PX = 240
 
 /** What an agent may only do with the person's word. */
-export const PermissionCard = ({ permission, wanted, submitting, onAnswer }: PermissionCardProps) => {
+export const PermissionCard = ({ permission, wanted, behind = false, submitting, onAnswer }: PermissionCardProps) => {
   const { id, always = permission.resources, defaultToNo, diff, suppressAlwaysAllowRule } = permission
   const title = showHidden(wanted.title)
   const targets = wanted.targets.map(showHidden)
@@ -31,73 +35,94 @@ export const PermissionCard = ({ permission, wanted, submitting, onAnswer }: Per
   const path = changes.length === 1 && targets.length === 1 && compactDisplayPath(target) === target && target
   return (
     <Card className="vx-request" testId={`app-permission-card-${id}`} attrs={{ 'aria-label': title }}>
-      <div class="vx-request-header">
-        <StatusRing state="semantic" tone="warn" size={12} label="Waiting on you" />
-        <span class="vx-request-title">{title}</span>
-      </div>
-      {wanted.reasons.length > 0 && (
-        <p class="vx-permission-reasons" data-testid="permission-reasons">
-          {showHidden(wanted.reasons.join(' '))}
-        </p>
-      )}
-      {targets.length > 0 && !path && (
-        <ul class="vx-permission-resources">
-          {targets.map((target) => (
-            <li key={target}>{target}</li>
-          ))}
-        </ul>
-      )}
-      {changes.length > 0 && (
-        <div class="vx-permission-changes">
-          {changes.map((file, index) => (
-            <ScrollingDiff
-              key={index}
-              file={{ ...file, path: path || file.path }}
-              height={DIFF_HEIGHT_PX}
-              testId={`permission-diff-${index}`}
-            />
-          ))}
-        </div>
-      )}
-      <Port of={SuggestFirst} args={{ suggest: defaultToNo === true }}>
-        <div class="vx-request-actions">
-          <Button
-            color="secondary"
-            variant="ghost"
-            size="sm"
-            disabled={submitting}
-            testId="permission-deny"
-            onClick={() => onAnswer('reject')}
-          >
-            Deny
-          </Button>
-          {!suppressAlwaysAllowRule && (
+      <details class="vx-request-fold" open={!behind}>
+        {/* biome-ignore lint/a11y/noStaticElementInteractions: a summary is a button */}
+        <summary class="vx-request-header" onClick={openOnly}>
+          <StatusRing state="semantic" tone="warn" size={12} label="Waiting on you" />
+          <span class="vx-request-title">{title}</span>
+          {behind && (
+            <span class="vx-request-brief">
+              <code>{targets.join(' ')}</code>
+              <Icon name="chevron-down" size={14} />
+            </span>
+          )}
+        </summary>
+        {wanted.reasons.length > 0 && (
+          <p class="vx-permission-reasons" data-testid="permission-reasons">
+            {showHidden(wanted.reasons.join(' '))}
+          </p>
+        )}
+        {targets.length > 0 && !path && (
+          <ul class="vx-permission-resources">
+            {targets.map((target) => (
+              <li key={target}>{target}</li>
+            ))}
+          </ul>
+        )}
+        {changes.length > 0 && (
+          <div class="vx-permission-changes">
+            {changes.map((file, index) => (
+              <ScrollingDiff
+                key={index}
+                file={{ ...file, path: path || file.path }}
+                height={DIFF_HEIGHT_PX}
+                testId={`permission-diff-${index}`}
+              />
+            ))}
+          </div>
+        )}
+        <Port of={SuggestFirst} args={{ suggest: defaultToNo === true && !behind }}>
+          <div class="vx-request-actions">
             <Button
               color="secondary"
-              variant="outline"
+              variant="ghost"
               size="sm"
               disabled={submitting}
-              testId="permission-always"
-              attrs={{ title: `In every project:\n${showHidden(always.join('\n'))}` }}
-              onClick={() => onAnswer('always')}
+              testId="permission-deny"
+              onClick={() => onAnswer('reject')}
             >
-              {showHidden(wanted.always)}
+              Deny
             </Button>
-          )}
-          <Button size="sm" disabled={submitting} testId="permission-once" onClick={() => onAnswer('once')}>
-            Allow once
-          </Button>
-        </div>
-      </Port>
+            <SteadyGroup>
+              {!suppressAlwaysAllowRule && (
+                <Button
+                  color="secondary"
+                  variant="outline"
+                  size="sm"
+                  disabled={submitting}
+                  testId="permission-always"
+                  attrs={{ title: `In every project:\n${showHidden(always.join('\n'))}` }}
+                  onClick={() => onAnswer('always')}
+                >
+                  {showHidden(wanted.always)}
+                </Button>
+              )}
+              <Button size="sm" disabled={submitting} testId="permission-once" onClick={() => onAnswer('once')}>
+                Allow once
+              </Button>
+            </SteadyGroup>
+          </div>
+        </Port>
+      </details>
     </Card>
   )
 }
 
+/** A card that is open stays so: the second half of a double click may mean the one that was answered. */
+const openOnly = (event: MouseEvent) => {
+  const { parentElement: card } = event.currentTarget as HTMLElement
+  if (card?.hasAttribute('open') || event.detail > 1) event.preventDefault()
+}
+
 /** Focuses the first button, unless the person is in the middle of writing something. */
-const SuggestFirst = port<never, { suggest: boolean }>('chat/SuggestFirst', (actions, { suggest }) => {
-  const { activeElement } = document
-  const isWriting = activeElement?.matches('input, textarea, [contenteditable]') && textOf(activeElement) !== ''
-  if (suggest && !isWriting) actions.querySelector('button')?.focus()
+const SuggestFirst = port<never, { suggest: boolean }>('chat/SuggestFirst', (actions, args) => {
+  const change = ({ suggest }: typeof args) => {
+    const { activeElement } = document
+    const isWriting = activeElement?.matches('input, textarea, [contenteditable]') && textOf(activeElement) !== ''
+    if (suggest && !isWriting) actions.querySelector('button')?.focus()
+  }
+  change(args)
+  return { change }
 })
 
 const textOf = (field: Element) => ('value' in field ? field.value : field.textContent)

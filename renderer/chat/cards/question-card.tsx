@@ -1,4 +1,4 @@
-import { component, focus, set } from '#platform/page/index.ts'
+import { component, focus, once, set } from '#platform/page/index.ts'
 import { Alert } from '../../ui/controls/alert.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
 import { Card } from '../../ui/primitives/card.tsx'
@@ -12,7 +12,15 @@ type Model = QuestionCardShape['model']
 
 /** What an agent wants to know before it goes on. */
 export const QuestionCard = component<QuestionCardShape>('QuestionCard', {
-  init: ({ fields }) => ({ answers: initialAnswers(fields), collapsed: false, validationError: null }),
+  init: ({ behind = false, fields }) => ({
+    answers: initialAnswers(fields),
+    collapsed: behind,
+    waitsBehind: behind,
+    validationError: null,
+  }),
+  subscriptions: ({ waitsBehind }, { behind }) => [
+    waitsBehind && !behind && once('QuestionCard/CameFirst', Msg.CameFirst()),
+  ],
   // What is half written is still there after a look at another chat.
   keep: { as: ({ questionId }) => questionId, restore: (model) => model },
   update: {
@@ -26,7 +34,8 @@ export const QuestionCard = component<QuestionCardShape>('QuestionCard', {
       const others = (model.answers.multiValues[key] ?? []).filter((chosen) => chosen !== value)
       return answer(model, 'multiValues', key, checked ? [...others, value] : others)
     },
-    ToggledCollapsed: (model) => set(model, { collapsed: !model.collapsed }),
+    ToggledCollapsed: (model) => set(model, { collapsed: !model.collapsed, waitsBehind: false }),
+    CameFirst: (model) => set(model, { collapsed: false, waitsBehind: false }),
     ClickedSubmit: (model, _, props) => {
       if (isLocked(props)) return model
       const checked = checkAnswers(props.fields, model.answers)

@@ -8,13 +8,21 @@ export interface QuestionCardShape {
     sessionId: string
     title: string
     fields: readonly QuestionField[]
+    /** Others are asked first: it begins as one line, and opens when its turn comes. */
+    behind?: boolean
     disabled?: boolean
     submitting?: boolean
     /** Why the last answer was not taken. */
     error?: string
     testId?: string
   }
-  model: { answers: QuestionAnswers; collapsed: boolean; validationError: string | null }
+  model: {
+    answers: QuestionAnswers
+    collapsed: boolean
+    /** Nobody has opened it yet. */
+    waitsBehind: boolean
+    validationError: string | null
+  }
   messages: {
     UpdatedTextField: { key: string; value: string }
     PickedOption: { key: string; value: string }
@@ -23,6 +31,7 @@ export interface QuestionCardShape {
     ToggledBooleanField: { key: string; checked: boolean }
     ToggledMultiOption: { key: string; value: string; checked: boolean }
     ToggledCollapsed: {}
+    CameFirst: {}
     ClickedSubmit: {}
     ClickedCancel: {}
   }

@@ -65,7 +65,7 @@ test('the panel tells where a conversation runs, what it has changed, and how fu
       message('2', 'assistant', ''),
     ],
   })
-  expect(textOf('right-sidebar-environment')).toBe('ScopeLocalReadysitemain')
+  expect(textOf('right-sidebar-environment')).toBe('ScopeLocal filesReadysitemain')
   expect(textOf('right-sidebar-context')).toBe('Context75% context usedAnswer: 1.5k tokens')
   expect(textOf('right-sidebar-outputs')).toBe('Files & Outputs± 6+1−1a.ts+1−1b.mdc.mdd.mde.mdShow more')
   expect(find('right-sidebar-connectors')).toBeNull()

@@ -174,7 +174,7 @@ function scopeOf({
   if (local) {
     // An agent at work keeps its folder.
     const onOpenEnvironmentSettings = running ? undefined : () => send(AppMsg.RequestedPickCwd())
-    return { ...place, hostLabel: 'Local', executionTarget: 'desktop', onOpenEnvironmentSettings }
+    return { ...place, hostLabel: 'Local files', executionTarget: 'desktop', onOpenEnvironmentSettings }
   }
   const environmentName = env.environments.find(({ id }) => id === env.activeEnvId)?.name
   const onOpenEnvironmentSettings = () => send(AppMsg.EnvOpenedEnvironments())

@@ -9,6 +9,7 @@ export interface ChatInfoScope {
   readonly projectName?: string | null
   readonly folderPath?: string | null
   readonly repoSlug?: string | null
+  /** Or why git doesn't name it. */
   readonly branchName?: string | null
   /** Names the machine; without it, the environment does. */
   readonly hostLabel?: string | null

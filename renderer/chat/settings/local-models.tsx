@@ -35,6 +35,9 @@ export const LocalModels = ({ model, onMessage }: AppPartProps) => {
   const canRun = hardware.supported || (installed && supported) || server === 'ready'
   const canImport = !canRun && canFetchModels(snapshot) && snapshot.qwen4?.binaryAvailable === true
   const { transfer } = localModelSetup(snapshot, model)
+  const usesQwen4 = variant?.modelFamily === 'qwen4-35b-a3b'
+  const { baseUrl: address, engine } = (usesQwen4 ? snapshot.qwen4 : snapshot)?.server ?? {}
+  const isOwnServer = Boolean(usesQwen4 && address && !engine?.startsWith('quorlix'))
   return (
     <>
       <SettingsSection
@@ -81,13 +84,14 @@ export const LocalModels = ({ model, onMessage }: AppPartProps) => {
             <ServerRow
               key="server"
               server={server}
-              address={(variant?.modelFamily === 'qwen4-35b-a3b' ? snapshot.qwen4 : snapshot)?.server.baseUrl}
-              canStop={variant?.modelFamily !== 'qwen4-35b-a3b'}
+              address={address}
+              isOwn={isOwnServer}
+              canStop={!usesQwen4}
               busy={model.localModelActionBusy}
               onMessage={onMessage}
             />
           ),
-          canRun && (
+          canRun && !isOwnServer && (
             <SwitchRow
               key="prewarm"
               title="Start with the program"
@@ -95,7 +99,7 @@ export const LocalModels = ({ model, onMessage }: AppPartProps) => {
               onChange={(enabled) => onMessage(AppMsg.LocalModelToggledPrewarm({ enabled }))}
             />
           ),
-          canRun && (
+          canRun && !isOwnServer && (
             <Row
               key="effort"
               size="settings"
@@ -205,19 +209,23 @@ function deviceTexts({ hardware, modelsRootDir, qwen4 }: LocalModelSnapshot) {
 interface ServerRowProps extends Pick<LocalModelsProps, 'onMessage'> {
   readonly server: ModelServerState
   readonly address: string | null | undefined
+  /** The person runs it. The program can only look whether it is there, and what it has to offer. */
+  readonly isOwn: boolean
   /** Qwen4's server stays up for other conversations. */
   readonly canStop: boolean
   readonly busy: boolean
 }
 
-const ServerRow = ({ server, address, canStop, busy, onMessage }: ServerRowProps) => {
+const ServerRow = ({ server, address, isOwn, canStop, busy, onMessage }: ServerRowProps) => {
   const isUp = server === 'ready' || server === 'starting'
   const restart = AppMsg.LocalModelClickedServerRestart()
-  const [label, message] = !isUp
-    ? ['Start', AppMsg.LocalModelClickedServerStart()]
-    : canStop
-      ? ['Stop', AppMsg.LocalModelClickedServerStop()]
-      : ['Restart', restart]
+  const [label, message] = isOwn
+    ? ['Look again', restart]
+    : !isUp
+      ? ['Start', AppMsg.LocalModelClickedServerStart()]
+      : canStop
+        ? ['Stop', AppMsg.LocalModelClickedServerStop()]
+        : ['Restart', restart]
   return (
     <Row
       size="settings"
@@ -231,7 +239,7 @@ const ServerRow = ({ server, address, canStop, busy, onMessage }: ServerRowProps
             variant="outline"
             size="sm"
             disabled={busy}
-            attrs={{ 'aria-label': `${label} the server` }}
+            attrs={{ 'aria-label': `${label} ${isOwn ? 'for ' : ''}the server` }}
             onClick={() => onMessage(message)}
           >
             {label}

@@ -1,44 +1,17 @@
-import { Layer } from 'effect'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { component } from '#platform/page/index.ts'
 import { play, Stage, show } from '#platform/page/stage.fixture.tsx'
-import '../../ui/kit.css'
-import { appCommands } from '../../app/commands/app-commands.ts'
-import { CloudWriter } from '../../app/commands/cloud-writer.ts'
-import type { AppModel } from '../../app/model/app-model.ts'
-import type { AppShape } from '../../app/model/app-shape.ts'
 import { AppMsg } from '../../app/model/messages.ts'
 import { addPrompt } from '../../app/model/transcript.ts'
-import { shortcutKeys } from '../../app/subscriptions/shortcuts.ts'
-import { appHandlers } from '../../app/update/app-handlers.ts'
-import { desktop, local, message } from '../../app/update/tell.fixture.ts'
-import { withoutCloudSync } from '../../cloud/sync/cloud-sync.ts'
+import { local, message } from '../../app/update/tell.fixture.ts'
 import type { ConversationSummary } from '../../cloud/sync/conversation-summaries.ts'
 import { hostGlobals } from '../../host-bridge/host-globals.ts'
 import { hummingMicrophone } from '../../voice/microphone.fixture.ts'
-import { AppView } from './app-view.tsx'
+import { click, find, hasFocus, open } from './app-view.fixture.tsx'
 import { AppHeader } from './header.tsx'
 import { SpokenNews } from './spoken-news.tsx'
 
 beforeEach(() => page.viewport(1152, 800))
-
-const services = Layer.provide(appCommands, Layer.merge(withoutCloudSync, CloudWriter.layer))
-
-/** The page's program without a host, as it is after some time of use. */
-function open(model: Partial<AppModel>, narrow = false) {
-  const program = component<AppShape>('Program', {
-    init: () => ({ ...local, ...model }),
-    update: appHandlers,
-    subscriptions: () => [shortcutKeys],
-    view: AppView,
-  })
-  return show(program, { page: { ...desktop, narrow: () => narrow } }, services)
-}
-
-const find = (testId: string) => document.querySelector<HTMLElement>(`[data-testid="${testId}"]`)
-const click = (testId: string) => userEvent.click(find(testId)!)
-const hasFocus = (testId: string) => vi.waitFor(() => expect(document.activeElement).toBe(find(testId)))
 
 const conversations: ConversationSummary[] = ['Roof', 'Cellar'].map((title, index) => ({
   id: title,
@@ -101,7 +74,7 @@ test('wherever a person was, the keyboard comes back to the composer', async () 
 
 test('a panel that covers the conversation has the keys, and Escape closes it alone', async () => {
   await page.viewport(680, 600)
-  open({ conversations, sidebarOpen: false, chatInfoOpen: false, streaming: true }, true)
+  open({ conversations, sidebarOpen: false, chatInfoOpen: false, streaming: true }, { narrow: true })
   await hasFocus('app-input')
   await click('app-sidebar-toggle')
   await hasFocus('app-sidebar')

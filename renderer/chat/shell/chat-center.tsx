@@ -13,6 +13,7 @@ import { Transcript } from '../transcript/transcript.tsx'
 import { WaitingQueue } from '../waiting-queue/waiting-queue.tsx'
 import type { AppPartProps } from './app-part.ts'
 import { ComposerDock } from './composer-dock.tsx'
+import { stopRepeatedKeys } from './repeated-keys.ts'
 import { Requests } from './requests.tsx'
 
 export interface ChatCenterProps extends AppPartProps {
@@ -38,7 +39,7 @@ export const ChatCenter = ({ model, desktop, hidden, paneId, onMessage }: ChatCe
             <Port of={TurnPages}>
               <div class="vx-app-thread" data-testid="app-thread">
                 <div class="vx-transcript">
-                  <Transcript model={model} send={onMessage} />
+                  <Transcript model={model} desktop={desktop} send={onMessage} />
                 </div>
               </div>
             </Port>
@@ -101,12 +102,16 @@ const CatchFocus = port<never, Layout>('chat/CatchFocus', (main) => {
     if (isText && !defaultPrevented && isFree && !isModalOpen()) focusEditor()
   }
   window.addEventListener('keydown', catchTyping)
+  const letRepeatedKeysPass = stopRepeatedKeys()
   return {
     change() {
       const { activeElement, body } = document
       if (!activeElement || activeElement === body || !activeElement.checkVisibility()) focusEditor()
     },
-    detach: () => window.removeEventListener('keydown', catchTyping),
+    detach() {
+      letRepeatedKeysPass()
+      window.removeEventListener('keydown', catchTyping)
+    },
   }
 })
 

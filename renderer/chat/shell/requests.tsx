@@ -12,11 +12,12 @@ export const Requests = ({ model, onMessage }: { model: AppModel; onMessage: (me
   if (permissions.length + questions.length === 0) return null
   return (
     <div class="vx-requests" data-testid="app-pending-questions">
-      {permissions.map((permission) => (
+      {permissions.map((permission, index) => (
         <PermissionCard
           key={`permission-${permission.id}`}
           permission={permission}
           wanted={wantedCall(permission)}
+          behind={index > 0}
           submitting={model.permissionSubmittingId === permission.id}
           onAnswer={(decision) => {
             const { id, sessionId } = permission
@@ -24,12 +25,13 @@ export const Requests = ({ model, onMessage }: { model: AppModel; onMessage: (me
           }}
         />
       ))}
-      {questions.map(({ id, sessionId, title, fields }) => (
+      {questions.map(({ id, sessionId, title, fields }, index) => (
         <QuestionCard
           key={`question-${id}`}
           questionId={id}
           sessionId={sessionId}
           title={title}
+          behind={permissions.length + index > 0}
           fields={fields}
           submitting={model.questionSubmittingId === id}
           error={model.questionErrors[id]}

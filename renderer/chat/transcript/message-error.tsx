@@ -1,3 +1,4 @@
+import { isTurnRefusal } from '#shared/text/turn-refusals.ts'
 import type { AppMessage } from '../../app/model/transcript.ts'
 import { extractErrorText } from '../../base/error-text.ts'
 import { warnWordBudget } from '../../ui/copy-budget.ts'
@@ -32,15 +33,19 @@ export const MessageError = ({ text, detail = '', testId, retryLabel = 'Retry', 
           {retryLabel}
         </button>
       )}
-      {more && (
-        <details
-          data-slot="message-error-detail"
-          // At the end of the thread it would open out of sight.
-          onToggle={({ currentTarget }) => currentTarget.open && currentTarget.scrollIntoView({ block: 'nearest' })}
-        >
-          <summary data-slot="message-error-more">Details</summary>
-          <pre>{more}</pre>
-        </details>
+      {isTurnRefusal(detail) ? (
+        <p data-slot="message-error-reason">{more}</p>
+      ) : (
+        more && (
+          <details
+            data-slot="message-error-detail"
+            // At the end of the thread it would open out of sight.
+            onToggle={({ currentTarget }) => currentTarget.open && currentTarget.scrollIntoView({ block: 'nearest' })}
+          >
+            <summary data-slot="message-error-more">Details</summary>
+            <pre>{more}</pre>
+          </details>
+        )
       )}
     </div>
   )
@@ -68,7 +73,7 @@ const plainWords: readonly [said: RegExp, meant: string][] = [
 
 /** An error in a few words. */
 export function errorHeadline(error: string): string {
-  const known = plainWords.find(([said]) => said.test(error))
+  const known = !isTurnRefusal(error) && plainWords.find(([said]) => said.test(error))
   if (known) return known[1]
   const lines = (extractErrorText(error) || error).split('\n').map((line) => line.trim())
   const line = lines.find(Boolean) ?? ''

@@ -18,6 +18,8 @@ export interface ProgramOfRows {
   readonly forkFrom: string
   /** A cloud has turns of the conversation. */
   readonly hasAccount: boolean
+  /** The last turn can be taken back. */
+  readonly canUndo: boolean
   readonly streaming: boolean
   readonly busy: boolean
   readonly loop: RsiLoop | null
@@ -72,8 +74,8 @@ function drawRow({ messages, before, surroundings, ...program }: PassageShape['p
       past={surroundings === null || place < messages.length - 1}
       canRetry={failureOf(message) !== '' && isEnd}
       canFork={forkFrom !== '' || !hasAccount}
-      // The cloud has no way to forget a turn.
-      canUndo={!hasAccount && isEnd}
+      canUndo={program.canUndo && isEnd}
+      keepsWords={hasAccount}
       canEscalate={answeredByRule === true}
       working={message.streaming && surroundings ? workingStatus(message, surroundings) : null}
       loop={tellsOfLoop(message) ? loop : null}

@@ -21,6 +21,8 @@ export interface ReplyRowProps {
   readonly canFork: boolean
   /** It ends the conversation, and can be taken back with its prompt. */
   readonly canUndo: boolean
+  /** Then only what it did to files can be. */
+  readonly keepsWords: boolean
   /** A rule gave the answer; a model could give another. */
   readonly canEscalate: boolean
   /** What the turn does; null for a reply that has ended, or shows it by itself. */
@@ -113,7 +115,8 @@ function cutOffTextOf({ activity, cutOff, stopped, text }: AppMessage): string {
   return stopped && (text || !activity.some(({ interrupted }) => interrupted)) ? 'Interrupted' : ''
 }
 
-const ReplyFooter = ({ message, canFork, canUndo, canEscalate, onFork, onUndo, onEscalate }: ReplyRowProps) => {
+const ReplyFooter = (props: ReplyRowProps) => {
+  const { message, canFork, canUndo, canEscalate, keepsWords, onFork, onUndo, onEscalate } = props
   const metrics = formatTurnStatsLine(message)
   if (!message.text && !metrics && !canUndo) return null
   return (
@@ -139,7 +142,7 @@ const ReplyFooter = ({ message, canFork, canUndo, canEscalate, onFork, onUndo, o
             color="secondary"
             size="2xs"
             testId="app-undo-turn"
-            attrs={{ title: 'Take back this turn and what it did to files' }}
+            attrs={{ title: `Take back ${keepsWords ? '' : 'this turn and '}what it did to files` }}
             onClick={onUndo}
           >
             <Icon name="undo-2" size={14} />

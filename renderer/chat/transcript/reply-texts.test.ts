@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { TurnStats } from '#shared/contracts/turn-stats.ts'
 import { webSourceEntry } from '#shared/text/prompt-context.ts'
+import { modelIsAway } from '#shared/text/turn-refusals.ts'
 import type { AppMessage } from '../../app/model/transcript.ts'
 import { readPrompt } from '../../session/prompt-parts.ts'
 import { errorHeadline } from './message-error.tsx'
@@ -26,9 +27,9 @@ test('what a short label leaves out is still told', () => {
   expect([progressDetail('Thinking', 'Neon'), progressDetail('Thinking', '…')]).toEqual(['Neon', undefined])
 })
 
-const reply = { activity: [], text: '' } as unknown as AppMessage
+const reply = { id: 'msg-1', activity: [], text: '' } as unknown as AppMessage
 const asking = { id: 'a', kind: 'command', command: 'question', running: true } as const
-const alone = { modelName: 'Neon', hasAsked: false, serverStart: null }
+const alone = { modelName: 'Neon', hasAsked: false, restsHere: false, serverStart: null }
 
 test.each<[string, Partial<AppMessage>, Partial<typeof alone>, string | undefined]>([
   ['a tool runs', { activity: [{ id: 'a', kind: 'command', running: true }] }, {}, undefined],
@@ -44,6 +45,8 @@ test.each<[string, Partial<AppMessage>, Partial<typeof alone>, string | undefine
   ['the engine tells', { statusPhase: 'Sending' }, {}, 'Sending'],
   ['a tool has ended', { activity: [{ id: 'a', kind: 'command' }] }, {}, 'Working'],
   ['nothing has come', {}, {}, 'Starting'],
+  ['a prompt was sent a moment ago', {}, { restsHere: true }, 'Starting'],
+  ['the cloud tells of it alone', { id: 'turn-1' }, { restsHere: true }, 'Goes on at another computer'],
 ])('%s', (_, message, surroundings, label) => {
   expect(workingStatus({ ...reply, ...message }, { ...alone, ...surroundings })?.label).toBe(label)
 })
@@ -91,6 +94,7 @@ test('an error is cut to a headline', () => {
   expect(errorHeadline('\n \n Out of memory \nat line 3')).toBe('Out of memory')
   expect(errorHeadline('fetch failed: connect ECONNREFUSED 127.0.0.1:1')).toBe("The model can't be reached.")
   expect(errorHeadline('terminated: read ECONNRESET')).toBe('The connection to the model was lost.')
+  expect(errorHeadline(`${modelIsAway}\nconnect ECONNREFUSED 127.0.0.1:1`)).toBe(modelIsAway)
 })
 
 test('what the program has added to a prompt is told apart from what was typed', () => {

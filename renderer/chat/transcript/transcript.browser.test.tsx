@@ -7,6 +7,7 @@ import { type AppModel, initAppModel } from '../../app/model/app-model.ts'
 import type { AppMsg } from '../../app/model/messages.ts'
 import type { AppMessage } from '../../app/model/transcript.ts'
 import '../../ui/kit.css'
+import { ActivityToolRow } from '../activity/tool-row.tsx'
 import { MarkdownMessage } from './markdown/markdown-message.tsx'
 import { MessageInfoToggle } from './message-info-toggle.tsx'
 import { Transcript } from './transcript.tsx'
@@ -15,6 +16,7 @@ const start: AppModel = {
   ...initAppModel({ desktop: true, narrow: () => false }),
   authState: 'signed_in',
   conversationId: 'c',
+  chatStates: { c: 'working' },
 }
 const message = (role: AppMessage['role'], text: string, more: Partial<AppMessage> = {}): AppMessage => ({
   id: `${role}-${text.slice(0, 4)}`,
@@ -38,7 +40,7 @@ function showTranscript(scenes: Readonly<Record<string, Partial<AppModel>>>) {
   const { send: tell } = show(Stage, {
     draw: (scene) => (
       <div class="vx-app-thread">
-        <Transcript model={{ ...start, ...scenes[scene || first] }} send={send} />
+        <Transcript model={{ ...start, ...scenes[scene || first] }} desktop send={send} />
       </div>
     ),
   })
@@ -184,20 +186,56 @@ test('the last turn can be taken back, also one that was stopped before a word w
   const { sent, to } = showTranscript({
     stopped: { messages, authState: 'local_only' },
     running: { messages, authState: 'local_only', streaming: true },
-    offline: { messages, authState: 'local_only', awaitedAccountId: 'acc' },
+    inCloud: { messages },
+    undone: { messages, undoneAfter: messages[1]!.id },
   })
   await userEvent.click(document.querySelector('[data-slot=message-actions-more]')!)
   await userEvent.click(byId('app-undo-turn'))
   expect(sent).toEqual([{ _tag: 'RequestedUndoTurn' }])
-  for (const scene of ['running', 'offline']) {
-    await to(scene)
-    expect(byId('app-undo-turn')).toBeNull()
-  }
+  await to('running')
+  expect(byId('app-undo-turn')).toBeNull()
+  // The cloud keeps the words, so that the turn still stands there.
+  await to('inCloud')
+  expect(byId('app-undo-turn').title).toBe('Take back what it did to files')
+  await to('undone')
+  expect([byId('app-undo-turn'), textOf('app-undone-turn')]).toEqual([null, 'Files are as before this turnPut back'])
 })
 
 test('a reply that was stopped in the middle of a mark is drawn without it', () => {
   showTranscript({ only: { messages: [message('assistant', 'Steps **in short\n-', { stopped: true })] } })
   expect(byId('app-reply').querySelector('p')?.innerHTML).toBe('Steps <strong>in short</strong>')
+})
+
+test('of a long output one sees the beginning, but of a failed command the end', () => {
+  const lines = Array.from({ length: 20 }, (_, index) => `line ${index + 1}`)
+  const shownOf = (exit: number) => {
+    const item = { id: `exit-${exit}`, kind: 'command', command: 'make', output: lines.join('\n'), exit } as const
+    show(ActivityToolRow, { item, hasBelow: false, defaultOpen: true })
+    return byId(`act-tool-detail-${item.id}`).querySelector('pre')!.textContent.split('\n')
+  }
+  expect([shownOf(0), shownOf(1)]).toEqual([lines.slice(0, 10), lines.slice(10)])
+})
+
+test('what is copied of a conversation keeps its meaning, and not its looks', () => {
+  const table = '| Part | Price |\n|---|--:|\n| Slates | 900 |\n| Nails | 12 |'
+  const reply = `See **this** [page](https://example.org):\n\n${table}\n\n\`\`\`ts\nlet a = 1\nlet b\n\`\`\``
+  showTranscript({ only: { messages: [message('user', 'Prices?'), message('assistant', reply)] } })
+  const copy = (from: Node, to: Node) => {
+    getSelection()!.setBaseAndExtent(from, 0, to, to.childNodes.length || to.textContent!.length)
+    const clipboardData = new DataTransfer()
+    byId('app-reply').dispatchEvent(new ClipboardEvent('copy', { clipboardData, bubbles: true, cancelable: true }))
+    return ['text/plain', 'text/html'].map((type) => clipboardData.getData(type))
+  }
+  const [first, last] = byId('app-reply').querySelectorAll('tbody tr')
+  const cells = (name: string, price: number) => `<tr><td>${name}</td><td align="right">${price}</td></tr>`
+  expect(copy(first!, last!)).toEqual([
+    'Slates\t900\nNails\t12\n',
+    `<div class="vx-transcript"><table dir="auto"><tbody>${cells('Slates', 900)}${cells('Nails', 12)}</tbody></table></div>`,
+  ])
+  const code = byId('app-reply').querySelector('code')!
+  expect(copy(code.firstChild!, code)[1]).toMatch(/^<div class="vx-transcript"><pre>/)
+  const passage = document.querySelector('.vx-passage')!
+  expect(copy(passage, passage)[1]).not.toMatch(/<(?:button|svg|summary)|style=|data-/)
 })
 
 test('an image opens as large as the window, and Escape closes only that', async () => {

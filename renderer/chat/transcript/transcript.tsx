@@ -14,16 +14,20 @@ import { modelDisplayName } from '../../base/model-names.ts'
 import { AssistantSelectionToolbar } from '../../composer/citations/assistant-selection-toolbar.tsx'
 import { findLatestRsiLoop } from '../../rsi/reply-reports.ts'
 import { presentAttr } from '../../ui/headless/parts.ts'
+import { CopyPlainly } from './copy-selection.ts'
 import { EarlierMessages, KeepPlace } from './earlier-messages.tsx'
 import { Passage, type ProgramOfRows } from './passage.tsx'
 import { UndoneTurn } from './undone-turn.tsx'
 import type { TurnSurroundings } from './working-status.ts'
 import './transcript.css'
 
-type Program = Pick<Here<AppShape>, 'model' | 'send'>
+interface TranscriptProps extends Pick<Here<AppShape>, 'model' | 'send'> {
+  /** Agents work on this computer. */
+  readonly desktop: boolean
+}
 
 /** The messages of the shown conversation. */
-export const Transcript = ({ model, send }: Program) => (
+export const Transcript = ({ model, desktop, send }: TranscriptProps) => (
   <Messages
     key={model.conversationId}
     messages={withWaitingCalls(model.messages, model.conversationId, model.pendingPermissions)}
@@ -32,10 +36,11 @@ export const Transcript = ({ model, send }: Program) => (
     canPutBack={canPutBack(model)}
     forkFrom={model.authState === 'signed_in' ? model.conversationId : ''}
     hasAccount={isShownInCloud(model)}
+    hasFiles={desktop}
     streaming={model.streaming}
     busy={model.streaming || model.submitting}
     loop={findLatestRsiLoop(model.messages)}
-    surroundings={surroundingsOf(model.selectedModel, hasAsked(model), model.localModel)}
+    surroundings={surroundingsOf(model.selectedModel, hasAsked(model), desktop && restsHere(model), model.localModel)}
     send={send}
   />
 )
@@ -58,13 +63,22 @@ const withWaitingCalls = derive(
 const hasAsked = ({ conversationId, pendingPermissions, pendingQuestions }: AppModel): boolean =>
   requestsIn(conversationId, [...pendingPermissions, ...pendingQuestions]).length > 0
 
+const restsHere = ({ chatStates, conversationId }: AppModel): boolean =>
+  !['working', 'waiting'].includes(chatStates[conversationId] ?? '')
+
 const surroundingsOf = derive(
-  (selectedModel: string, hasAsked: boolean, localModel: LocalModelSnapshot | null): TurnSurroundings => {
+  (
+    selectedModel: string,
+    hasAsked: boolean,
+    restsHere: boolean,
+    localModel: LocalModelSnapshot | null,
+  ): TurnSurroundings => {
     const { engine = null, startupDetail, startupPhase, state } = localModel?.qwen4?.server ?? {}
     const isStarting = state === 'starting' && isQwen4ModelId(selectedModel)
     return {
       modelName: modelDisplayName(selectedModel),
       hasAsked,
+      restsHere,
       serverStart: isStarting
         ? {
             label: startupPhase || 'Loading model',
@@ -75,7 +89,7 @@ const surroundingsOf = derive(
   },
 )
 
-interface MessagesProps extends Omit<ProgramOfRows, 'isAsked'> {
+interface MessagesProps extends Omit<ProgramOfRows, 'isAsked' | 'canUndo'> {
   readonly messages: readonly AppMessage[]
   /** Of the messages in front of these, which the host has; empty when there are none. */
   readonly earlier: string
@@ -83,47 +97,58 @@ interface MessagesProps extends Omit<ProgramOfRows, 'isAsked'> {
   readonly inFront: number
   /** What was taken back stood behind them. */
   readonly canPutBack: boolean
+  /** Agents have changed them on this computer. */
+  readonly hasFiles: boolean
   readonly surroundings: TurnSurroundings
 }
 
 /** Told from the model: typing, or a toast, doesn't draw the transcript again. */
-const Messages = memo(({ messages, earlier, inFront, canPutBack, surroundings, ...program }: MessagesProps) => {
-  const isAsked = messages.slice(0, -1).some(({ role }) => role === 'user')
-  // What comes in front doesn't move messages from one passage to another: those would all be drawn again.
-  const firstPassage = -Math.ceil(inFront / PASSAGE_LENGTH)
-  const placeOf = (passage: number) => Math.max(0, inFront + passage * PASSAGE_LENGTH)
-  const passages = Array.from(
-    { length: Math.ceil((messages.length - inFront) / PASSAGE_LENGTH) - firstPassage },
-    (_, index) => {
-      const [start, end] = [placeOf(firstPassage + index), placeOf(firstPassage + index + 1)]
-      return { start, messages: passageFrom(messages[start]!)(...messages.slice(start, end)) }
-    },
-  )
-  return (
-    <Port of={KeepPlace} args={{ inFront }}>
-      <div class="vx-transcript" data-busy={presentAttr(program.streaming)}>
-        {earlier && <EarlierMessages key={earlier} onReached={() => program.send(AppMsg.ReachedBeginning())} />}
-        {passages.map(({ start, messages: shown }, index) => (
-          <Passage
-            key={firstPassage + index}
-            {...program}
-            isAsked={isAsked}
-            messages={shown}
-            before={messages[start - 1]}
-            surroundings={index === passages.length - 1 ? surroundings : null}
-            drawnAtOnce={index >= passages.length - PASSAGES_IN_SIGHT}
-            onFork={(place) => {
-              const [sessionId, turnId] = [program.forkFrom, shown[place]!.id]
-              program.send(AppMsg.RequestedForkFromTurn({ sessionId, replySeq: start + place + 1, turnId }))
-            }}
-          />
-        ))}
-        {canPutBack && !program.busy && <UndoneTurn onPutBack={() => program.send(AppMsg.RequestedPutBack())} />}
-        <AssistantSelectionToolbar />
-      </div>
-    </Port>
-  )
-})
+const Messages = memo(
+  ({ messages, earlier, inFront, canPutBack, hasFiles, surroundings, ...program }: MessagesProps) => {
+    const { busy, hasAccount, send } = program
+    const isAsked = messages.slice(0, -1).some(({ role }) => role === 'user')
+    // What comes in front doesn't move messages from one passage to another: those would all be drawn again.
+    const firstPassage = -Math.ceil(inFront / PASSAGE_LENGTH)
+    const placeOf = (passage: number) => Math.max(0, inFront + passage * PASSAGE_LENGTH)
+    const passages = Array.from(
+      { length: Math.ceil((messages.length - inFront) / PASSAGE_LENGTH) - firstPassage },
+      (_, index) => {
+        const [start, end] = [placeOf(firstPassage + index), placeOf(firstPassage + index + 1)]
+        return { start, messages: passageFrom(messages[start]!)(...messages.slice(start, end)) }
+      },
+    )
+    return (
+      <Port of={KeepPlace} args={{ inFront }}>
+        <Port of={CopyPlainly}>
+          <div class="vx-transcript" data-busy={presentAttr(program.streaming)}>
+            {earlier && <EarlierMessages key={earlier} onReached={() => send(AppMsg.ReachedBeginning())} />}
+            {passages.map(({ start, messages: shown }, index) => (
+              <Passage
+                key={firstPassage + index}
+                {...program}
+                isAsked={isAsked}
+                // A turn whose words have stayed can't be undone twice.
+                canUndo={hasFiles && !(hasAccount && canPutBack)}
+                messages={shown}
+                before={messages[start - 1]}
+                surroundings={index === passages.length - 1 ? surroundings : null}
+                drawnAtOnce={index >= passages.length - PASSAGES_IN_SIGHT}
+                onFork={(place) => {
+                  const [sessionId, turnId] = [program.forkFrom, shown[place]!.id]
+                  send(AppMsg.RequestedForkFromTurn({ sessionId, replySeq: start + place + 1, turnId }))
+                }}
+              />
+            ))}
+            {canPutBack && !busy && (
+              <UndoneTurn keepsWords={hasAccount} onPutBack={() => send(AppMsg.RequestedPutBack())} />
+            )}
+            <AssistantSelectionToolbar />
+          </div>
+        </Port>
+      </Port>
+    )
+  },
+)
 
 /** They are drawn together, which holds the page up for a moment. */
 const PASSAGE_LENGTH = 4

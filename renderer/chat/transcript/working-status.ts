@@ -1,5 +1,5 @@
 import type { ActivityItem } from '#shared/contracts/chat-session.ts'
-import type { AppMessage } from '../../app/model/transcript.ts'
+import { type AppMessage, isOfThisPage } from '../../app/model/transcript.ts'
 import { describeActivityItem } from '../activity/describe-item.ts'
 import type { WorkingRowProps } from './working-row.tsx'
 
@@ -9,15 +9,20 @@ export interface TurnSurroundings {
   readonly modelName: string
   /** The agent has asked the person something, and waits. */
   readonly hasAsked: boolean
+  /** No agent of this computer works on the conversation. */
+  readonly restsHere: boolean
   /** What the server of a local model does while it starts. */
   readonly serverStart: Pick<WorkingRowProps, 'label' | 'detail'> | null
 }
 
 /** What stands below a reply that still grows; null while its last step shows what is going on. */
 export function workingStatus(
-  { activity, statusDetail, statusPhase, text }: AppMessage,
-  { modelName, hasAsked, serverStart }: TurnSurroundings,
+  message: AppMessage,
+  { modelName, hasAsked, restsHere, serverStart }: TurnSurroundings,
 ): WorkingRowProps | null {
+  const { activity, statusDetail, statusPhase, text } = message
+  // It may wait there for an answer.
+  if (restsHere && !isOfThisPage(message)) return { label: 'Goes on at another computer', asIs: true }
   const running = activity.filter((item) => item.running && item.kind !== 'subagent')
   const saysWhoWaits = (item: ActivityItem) =>
     item.waitingPermission || describeActivityItem(item).category === 'question'

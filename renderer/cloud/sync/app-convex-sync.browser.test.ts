@@ -33,7 +33,8 @@ const turn = { conversationId: 'c', turnId: 't', cwd: '/work', text: 'Hi' }
 const reply = { ...turn, text: 'Hello.', activity: [], errorText: '', ending: 'finished' }
 const open = () => new AppConvexSyncService(new ConvexAccess())
 /** Without reads: what the browser knows is shown before they are answered, perhaps only in the next test. */
-const operations = () => calls.flatMap(({ args }) => args.operation ?? [])
+const writes = () => calls.filter(({ args }) => args.operation)
+const operations = () => writes().map(({ args }) => args.operation)
 
 test('writes of a conversation come in order, and its deltas only while the turn runs', async () => {
   const sync = open()
@@ -183,7 +184,7 @@ test('what a page had no time to store is stored by the next one, in the same ac
     await page.saveLeftWrites(async () => said)
     await vi.waitFor(() => expect(page.hasInFlightWrite('c')).toBe(false))
   }
-  expect(calls.map(({ args }) => [args.operation, args.title, args.output])).toEqual([
+  expect(writes().map(({ args }) => [args.operation, args.title, args.output])).toEqual([
     ['app-u:c:t', 'Hi', undefined],
     ['app-a:c:t', undefined, 'Hello.'],
   ])

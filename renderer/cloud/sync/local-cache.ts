@@ -10,6 +10,7 @@ export type CacheKind =
   | 'unsent'
   | 'unsentFiles'
   | 'lastChat'
+  | 'lastWordsKey'
   | 'composerDispatchMode'
   | 'turnWrite'
   | 'entryChange'

@@ -7,7 +7,7 @@ import { type ConversationSummary, toConversationSummaries, toldSince } from './
 import { isSealedText } from './sealed-texts.ts'
 import type { SyncedConversationSnapshot } from './synced-conversation.ts'
 
-/** Tells the host what the cloud has, so that agents here find chats of the person's other devices. */
+/** Tells the host what the cloud has: where chats of the person's other devices work, and what agents here find in them. */
 export class SearchableChats {
   readonly #listed = new Map<string, ConversationSummary>()
   /** How far the text of each is told. */
@@ -24,15 +24,19 @@ export class SearchableChats {
       this.#listed.delete(id)
       this.#told.delete(id)
     }
-    const chats = all.filter(({ title }) => title && !isSealedText(title))
-    const news = chats.filter(({ id, title }) => this.#listed.get(id)?.title !== title)
+    // Also where one works whose name can't be read here.
+    const chats = all.map((chat) => (isSealedText(chat.title) ? { ...chat, title: '' } : chat))
+    const news = chats.filter(({ id, title, workspace }) => {
+      const known = this.#listed.get(id)
+      return !known || known.title !== title || known.workspace !== workspace
+    })
     for (const chat of chats) this.#listed.set(chat.id, chat)
     if (news.length === 0 && `${ids}` === this.#lastIds) return
     this.#lastIds = `${ids}`
     tell(accountId, news.map(textless), { ids, since })
   }
 
-  /** Of one that isn't on the list nobody knows the name. */
+  /** Of one that isn't on the list nobody knows the name and the folder. */
   takeTranscript(accountId: string, { conversationId, lastEventSeq, messages }: SyncedConversationSnapshot): void {
     const chat = this.#listed.get(conversationId)
     if (!chat || this.#told.get(conversationId) === lastEventSeq) return

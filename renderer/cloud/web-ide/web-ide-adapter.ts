@@ -1,6 +1,6 @@
 import { noUsage, type SessionUsage } from '#shared/contracts/turn-stats.ts'
 import type { SavedPermission } from '#shared/ipc/calls/permissions.ts'
-import type { AgentMessage } from '#shared/ipc/events.ts'
+import type { PageMessage } from '#shared/ipc/events.ts'
 import type { IdeInvokeResult } from '#shared/ipc/invoke.ts'
 import { type JsonRecord, listOf, numberOf, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { AGENT_TAVIK_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
@@ -40,7 +40,7 @@ export interface WebIdeOptions {
   /** Null keeps nothing. */
   readonly storage: Pick<Storage, 'getItem' | 'setItem'> | null
   readonly copyClipboard: (text: string) => Promise<boolean>
-  readonly postAppNative?: (message: AgentMessage) => void
+  readonly postAppNative?: (message: PageMessage) => void
   readonly onHaptic?: (kind: 'light' | 'medium' | 'selection') => void
   /** Whether it was saved. */
   readonly downloadFile?: (name: string, text: string) => boolean
@@ -299,7 +299,7 @@ export class WebIdeAdapter implements IdeBridge {
     const { onHaptic, postAppNative, prefsStorageKey } = this.#options
     const changes = acceptedChanges(said)
     const { colorTheme, interactiveApprovals: gated, selectedModel: model } = changes
-    const post = (message: AgentMessage) => {
+    const post = (message: PageMessage) => {
       postAppNative?.(message)
       onHaptic?.('selection')
     }

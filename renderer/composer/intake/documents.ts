@@ -36,13 +36,24 @@ async function readDocument(file: File, sessionId: string): Promise<FileAttachme
     case 'code':
     case 'csv':
     case 'ipynb': {
-      const extractedText = await readText(file)
+      const text = await readText(file)
+      const extractedText = category === 'ipynb' ? withoutPictures(text) : text
       return { ...document, extractedText, extractedChars: extractedText.length }
     }
     case 'pdf': // the host reads it
       return { ...document, dataBase64: base64Encode(new Uint8Array(await file.arrayBuffer())) }
     default: // only the cloud can read the others
       return `${couldNotAttach(file)} Save it as ${['xlsx', 'ods'].includes(category) ? 'CSV' : 'PDF'}, and attach that.`
+  }
+}
+
+/** A single plot of a notebook is longer than all that stands around it. */
+function withoutPictures(notebook: string): string {
+  try {
+    const read = (type: string, data: unknown) => (type.startsWith('image/') ? 'left out' : data)
+    return JSON.stringify(JSON.parse(notebook, read), null, 1)
+  } catch {
+    return notebook
   }
 }
 

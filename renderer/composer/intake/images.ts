@@ -33,8 +33,10 @@ async function readImageAttachment(file: File): Promise<ImageAttachment | string
   const { naturalWidth: width, naturalHeight: height } = image
 
   const isSmall = (size / 3) * 4 <= MOST_INLINE_IMAGE_CHARS && Math.max(width, height) <= LONGEST_INLINE_IMAGE_SIDE
+  // Few servers on people's own computers read WebP.
+  const isReadable = mimeType && mimeType !== 'image/webp'
   const stored =
-    mimeType && isSmall
+    isReadable && isSmall
       ? { mimeType, data: await base64Of(file), width, height, sizeBytes: size }
       : await drawJpeg(image, smallerImages, MOST_INLINE_IMAGE_CHARS)
   const preview =

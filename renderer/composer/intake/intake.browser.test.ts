@@ -4,7 +4,7 @@ import { intakeDocuments } from './documents.ts'
 import { intakeImageFiles } from './images.ts'
 
 /** A picture with noise in its left half, so that it isn't small, and nothing in the right one. */
-async function drawPng(name: string, width: number, height: number): Promise<File> {
+async function drawPng(name: string, width: number, height: number, type = 'image/png'): Promise<File> {
   const canvas = new OffscreenCanvas(width, height)
   const context = canvas.getContext('2d')!
   const noise = context.createImageData(width / 2, height)
@@ -12,7 +12,7 @@ async function drawPng(name: string, width: number, height: number): Promise<Fil
     noise.data[index] = index % 4 === 3 ? 255 : (index * 7919) % 251
   }
   context.putImageData(noise, 0, 0)
-  return new File([await canvas.convertToBlob()], name, { type: 'image/png' })
+  return new File([await canvas.convertToBlob({ type })], name, { type })
 }
 
 /** The colour of the last pixel. */
@@ -28,9 +28,11 @@ async function lastPixel(url: string): Promise<readonly number[]> {
 
 test('small images stay as they are; larger ones become JPEG, on white and with a preview', async () => {
   const files = [await drawPng('icon.png', 40, 20), await drawPng('shot.png', 2000, 1500)]
-  const { attachments, error } = await intakeImageFiles(files, 0)
-  const [icon, shot] = attachments
-  expect([error, attachments.length]).toEqual([null, 2])
+  const webp = await drawPng('icon.webp', 40, 20, 'image/webp')
+  const { attachments, error } = await intakeImageFiles([...files, webp], 0)
+  const [icon, shot, fromWebp] = attachments
+  expect([error, attachments.length]).toEqual([null, 3])
+  expect(fromWebp).toMatchObject({ mimeType: 'image/jpeg', width: 40 }) // few servers read the other
   expect(icon).toMatchObject({ name: 'icon.png', mimeType: 'image/png', width: 40, sizeBytes: files[0]!.size })
   expect(icon!.previewData).toBeUndefined()
   expect(shot).toMatchObject({ name: 'shot.png', mimeType: 'image/jpeg' })
@@ -56,6 +58,17 @@ test('what is wrong with one file keeps out no other', async () => {
     error: 'Only the first 4 images can be attached per message.',
   })
   expect((await intakeImageFiles([good], 4)).error).toBe('You can attach up to 4 images per message.')
+})
+
+test('of a notebook the results are read, not the data of its plots', async () => {
+  const outputs = [{ data: { 'image/png': 'iVBO'.repeat(9999), 'text/plain': '<Figure>' } }, { text: 'Loss: 0.1' }]
+  const notebook = JSON.stringify({ cells: [{ cell_type: 'code', source: 'plot()', outputs }] })
+  const files = [new File([notebook], 'a.ipynb'), new File([notebook.slice(0, -1)], 'broken.ipynb')]
+  const { attachments } = await intakeDocuments(files, 0)
+  const [read, broken] = attachments.map(({ extractedText = '' }) => extractedText)
+  expect(read).toContain('Loss: 0.1')
+  expect(read!.length).toBeLessThan(500)
+  expect(broken).toBe(notebook.slice(0, -1))
 })
 
 test('texts and PDFs are read; what only the cloud can read is refused', async () => {

@@ -31,13 +31,19 @@ test('documents can be attached where images can not', async () => {
   await expect.element(page.getByTestId('vx-attachment-error')).toHaveTextContent('Text only.')
 })
 
-test('cells of a spreadsheet are pasted as text, though there is a picture of them', () => {
+test.each([
+  ['cells of a spreadsheet', 'a\tb', '<table><tr><td>a<td>b</table>', false],
+  ['a sentence of a letter', 'Dear Ruth', '<style>p { color: red }</style><p>Dear Ruth</p>', false],
+  ['a picture of a web page', '', '<img src="https://example.org/roof.png" alt="Roof">', true],
+  ['a picture of a letter', '\n', '<html><head><style>p {}</style></head><body><p><img src="a.png"></p></body>', true],
+  ['a file', '/home/ada/roof.png', '', true],
+])('%s is pasted as what it is, whatever stands beside it', (_, text, html, isFile) => {
   show(VXComposer, { editorEngine: 'textarea' })
   const clipboardData = new DataTransfer()
-  clipboardData.setData('text/plain', 'a\tb')
-  clipboardData.setData('text/html', '<table><tr><td>a<td>b</table>')
+  clipboardData.setData('text/plain', text)
+  clipboardData.setData('text/html', html)
   clipboardData.items.add(new File(['x'], 'image.png', { type: 'image/png' }))
   const paste = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
   page.getByTestId('vx-composer-textarea').element().dispatchEvent(paste)
-  expect(paste.defaultPrevented).toBe(false)
+  expect(paste.defaultPrevented).toBe(isFile)
 })

@@ -54,7 +54,7 @@ test('the first recovery key founds the account, and unlocks other devices until
 
   const restarted = start(ownDevice)
   expect(await restarted.loadSnapshot(account)).toMatchObject({ isUnlocked: false, e2eeEnabled: true })
-  const locked = { ok: false, message: expect.stringContaining('Unlock or enable') }
+  const locked = { ok: false, message: expect.stringContaining('has a recovery key already') }
   expect(await restarted.generateAndUploadRecoveryKit(account)).toEqual(locked)
   expect(await unlock(restarted, key)).toMatchObject({ ok: true })
   const newer = await keyMadeBy(restarted)

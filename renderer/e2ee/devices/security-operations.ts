@@ -18,7 +18,7 @@ export interface Unlocked {
   readonly snapshot: E2eeSecuritySnapshot
 }
 
-const LOCKED = 'Unlock or enable Ziv-ar-Ide DE Dodu on this device before rotating the Recovery Kit.'
+const HAS_KEY = 'This account has a recovery key already. Enter it below.'
 const LOCKED_APPROVER = 'Unlock Ziv-ar-Ide DE Dodu on this trusted device before approving new devices.'
 const OWN_DEVICE = 'Log in on another trusted device to revoke this current device.'
 const REVOKED_BY_PERSON = 'user_revoked_from_security_settings'
@@ -86,7 +86,7 @@ export class SecurityOperations {
       if (!manager.isUnlocked()) {
         const chain = await manager.rpc.getEpochChain()
         if (chain.length === 0) return { recoveryKeyFormatted: await found(account), epoch: 1 }
-        if (!manager.resumeFounding(chain)) throw new Error(LOCKED)
+        if (!manager.resumeFounding(chain)) throw new Error(HAS_KEY)
       }
       const { recoveryKey, epoch } = await replaceRecoveryKey(manager)
       return { recoveryKeyFormatted: recoveryKey, epoch }

@@ -119,6 +119,9 @@ function decapsulate({ suite }: Vx3eHeader, { recipientKid, kemCapsule }: Vx3eRe
 
 const mlKemSetOf = (kem: KemAlgorithm) => (kem === 'x25519-ml-kem-1024' ? 1024 : 768)
 
+const MALFORMED = 'Malformed recipient hybrid secret key encoding'
+const NO_PAIR = 'expected raw browser keypair or pass provider with decapsulateRaw'
+
 /** Both halves of a recipient's secret key, and the public key that belongs to them. */
 export function splitRecipientHybridSecretKey(
   kem: KemAlgorithm,
@@ -139,12 +142,7 @@ export function splitRecipientHybridSecretKey(
   if (!keyPair) throw new Error('VX3E HW-PSK open requires recipientKeyPair or recipientSecretKeyRaw')
   const { algorithm, publicKey, secretKey } = keyPair
   if (algorithm !== kem) throw new Error(`Recipient KEM algorithm ${algorithm} does not match suite ${kem}`)
-  const [x25519Secret, mlkemSecret] = splitHybridSecretKey(secretKey)
-  if (x25519Secret.length !== 32 || mlkemSecret.length !== dkBytes) {
-    throw new Error(
-      'Malformed recipient hybrid secret key encoding ' +
-        '(expected raw browser keypair or pass provider with decapsulateRaw)',
-    )
-  }
+  const [x25519Secret, mlkemSecret] = splitHybridSecretKey(secretKey, MALFORMED, NO_PAIR)
+  if (x25519Secret.length !== 32 || mlkemSecret.length !== dkBytes) throw new Error(`${MALFORMED} (${NO_PAIR})`)
   return { x25519Secret, mlkemSecret, publicKey }
 }

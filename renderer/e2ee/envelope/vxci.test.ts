@@ -36,6 +36,9 @@ test.for([0x0201, 0x0202])('suite %i: only the recipient with their hardware ope
   expect(() => openVx3e(envelope, { ...recipient, recipientSecretKeyRaw: text })).toThrow('Invalid raw x25519-ml-kem')
   const stranger = provider.generateKemKeyPair(recipientKeyPair.algorithm)
   expect(() => openVx3e(envelope, { ...recipient, recipientKeyPair: stranger })).toThrow('recipient key ID mismatch')
+  const cut = { ...recipientKeyPair, secretKey: recipientKeyPair.secretKey.subarray(0, 30) }
+  const truncated = 'Malformed recipient hybrid secret key encoding (part A truncated)'
+  expect(() => openVx3e(envelope, { ...recipient, recipientKeyPair: cut, provider: undefined })).toThrow(truncated)
 })
 
 test('both sides get the same keys for an answer, and the same envelope from the same secrets', () => {

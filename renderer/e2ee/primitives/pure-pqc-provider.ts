@@ -133,12 +133,15 @@ export const encodeHybridSecretKey = (classical: Uint8Array, postQuantum: Uint8A
   concatBytes(encodeU32be(classical.length), classical, encodeU32be(postQuantum.length), postQuantum)
 
 /** Gives parts of the key itself, no copies. */
-export function splitHybridSecretKey(secretKey: Uint8Array): [classical: Uint8Array, postQuantum: Uint8Array] {
-  const malformed = 'Malformed browser hybrid private key encoding'
+export function splitHybridSecretKey(
+  secretKey: Uint8Array,
+  malformed = 'Malformed browser hybrid private key encoding',
+  notFilled = 'part B length mismatch',
+): [classical: Uint8Array, postQuantum: Uint8Array] {
   if (secretKey.length < 8) throw new Error(malformed)
   const end = 4 + readU32be(secretKey, 0)
   if (end + 4 > secretKey.length) throw new Error(`${malformed} (part A truncated)`)
-  if (end + 4 + readU32be(secretKey, end) !== secretKey.length) throw new Error(`${malformed} (part B length mismatch)`)
+  if (end + 4 + readU32be(secretKey, end) !== secretKey.length) throw new Error(`${malformed} (${notFilled})`)
   return [secretKey.subarray(4, end), secretKey.subarray(end + 4)]
 }
 

@@ -49,6 +49,12 @@ export interface ButtonProps extends ButtonLook {
   readonly children?: ComponentChildren
 }
 
+/**
+ * What took the last single click. The second one of a double click counts for nothing else: what the first has brought up
+ * below the pointer wasn't aimed at.
+ */
+let clicked: EventTarget | null = null
+
 export const Button = ({
   type = 'button',
   loading = false,
@@ -61,6 +67,11 @@ export const Button = ({
   ...look
 }: ButtonProps) => {
   const blocked = disabled || loading
+  const press = (event: MouseEvent) => {
+    if (event.detail === 1) clicked = event.currentTarget
+    if (event.detail > 1 && event.currentTarget !== clicked) event.preventDefault()
+    else onClick?.()
+  }
   return (
     <button
       type={type}
@@ -72,7 +83,7 @@ export const Button = ({
       aria-disabled={blocked ? 'true' : undefined}
       aria-busy={loading ? 'true' : undefined}
       disabled={blocked}
-      onClick={onClick && !blocked ? () => onClick() : undefined}
+      onClick={blocked ? undefined : press}
       {...attrs}
     >
       {loading && (

@@ -21,6 +21,8 @@ export interface DictatedText {
 
 export interface DictationListener {
   level(level: number): void
+  /** There is no more microphone. What was said is still here. */
+  gone(): void
   /** It goes on without being heard. */
   lost(error: string): void
 }
@@ -72,6 +74,7 @@ export class LocalDictationRecorder {
         signal: this.#cancelled.signal,
         onChunk: (samples) => this.#send(samples),
         onLevel: this.#tell.level,
+        onGone: this.#tell.gone,
       })
       return { ok: true, needsDownload: false, error: null }
     } catch (error) {

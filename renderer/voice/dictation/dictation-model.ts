@@ -66,12 +66,13 @@ const readConfig = recordReader<Pick<DictationStatus, 'mode' | 'language' | 'mod
 /** The one that runs in this page. */
 let running: LocalDictationRecorder | null = null
 
-export type Heard = { readonly start: DictationStart } | { readonly level: number }
+export type Heard = { readonly start: DictationStart } | { readonly level: number } | 'no more'
 
 /** Listens to the person. Whoever stops this without `LocalDictationStop` drops what was said. */
 export const listening = subscription<Heard>('voice/Listening', (emit) => {
   const dictation = new LocalDictationRecorder({
     level: (level) => emit({ level: Math.min(1, level * 6) }),
+    gone: () => emit('no more'),
     lost: (error) => emit({ start: { ok: false, needsDownload: false, error } }),
   })
   running = dictation

@@ -106,8 +106,10 @@ export const chatTools: readonly VoiceTool[] = [
       const path = trimmedTextOf(asked) ?? ''
       const name = trimmedTextOf(action) ?? ''
       const inspect = inspections[name]
-      if (!inspect)
-        return failed(`Unknown inspect action: ${name}`, `Unsupported inspect_local_workspace action: ${name}`)
+      if (!inspect) {
+        const error = `Unsupported inspect_local_workspace action: ${name}`
+        return { title: `Unknown inspect action: ${name}`, summary: 'Unsupported action', error }
+      }
       if (!getIdeBridge()) {
         return failed(`Local workspace (${name})`, 'Local workspace tools require Vantrel Desktop.')
       }

@@ -203,13 +203,18 @@ export class GeminiLiveVoiceSession {
           level = meterLevel(loudness)
           this.#emit({ kind: 'listening', level, isSpeech: level > SPEECH_LEVEL })
         },
+        onGone: () => this.#tellNoMicrophone('disconnected'),
       })
       this.#audioInput.setMuted(this.#isMuted)
     } catch (error) {
-      const { name } = voiceOptions.find(({ voiceName }) => voiceName === this.#config.voiceName) ?? voiceOptions[0]
-      const notice = `Mic unavailable (${messageOf(error)}) — you can still type prompts below to talk with ${name}.`
-      this.#emit({ kind: 'no_microphone', notice })
+      this.#tellNoMicrophone(messageOf(error))
     }
+  }
+
+  #tellNoMicrophone(reason: string) {
+    const { name } = voiceOptions.find(({ voiceName }) => voiceName === this.#config.voiceName) ?? voiceOptions[0]
+    const notice = `Mic unavailable (${reason}) — you can still type prompts below to talk with ${name}.`
+    this.#emit({ kind: 'no_microphone', notice })
   }
 
   #send(messages: readonly object[]) {

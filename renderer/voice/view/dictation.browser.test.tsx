@@ -123,6 +123,17 @@ test('a window says so when another one dictates in its place', async () => {
   expect(microphone.isOn()).toBe(false)
 })
 
+test('without a microphone it ends, and what was said is still written', async () => {
+  const microphone = hummingMicrophone()
+  const host = openHost()
+  show(Stage, {})
+  await userEvent.click(button)
+  await shown().toBe('dictating')
+  microphone.unplug()
+  await vi.waitFor(() => expect(host.told).toEqual([' Hello there. ']))
+  await shown().toBe('off')
+})
+
 test('a browser without audio worklets hears, too', async () => {
   hummingMicrophone()
   vi.spyOn(AudioWorklet.prototype, 'addModule').mockRejectedValue(new Error('It has none.'))

@@ -82,6 +82,7 @@ export const Dictation = component<DictationShape>('Dictation', {
       return [set(model, atRest), InsertDictatedText({ text: news.text })]
     },
     Heard: (model, { heard }) => {
+      if (heard === 'no more') return stop(model)
       if ('level' in heard) return set(model, { level: heard.level })
       const { error, needsDownload, ok } = heard.start
       if (ok) return set(model, { state: 'dictating' })

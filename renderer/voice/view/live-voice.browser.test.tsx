@@ -174,6 +174,15 @@ test('who has no microphone writes', async () => {
   await expect.poll(() => Service.current.heard.at(-1)).toEqual({ realtimeInput: { text: 'Hello' } })
 })
 
+test('a call says when the microphone is gone', async () => {
+  const microphone = hummingMicrophone()
+  show(Stage, {})
+  await userEvent.click(talk)
+  await vi.waitFor(() => expect(Service.current.heard.some(({ realtimeInput }) => realtimeInput?.audio)).toBe(true))
+  microphone.unplug()
+  await expect.poll(() => document.body.textContent).toContain('Mic unavailable (disconnected)')
+})
+
 test.each([
   ['without a key, the settings are near', { ok: false, error: 'No key.', configured: false }, 'No key.', 1],
   ['a service that fails says why', { ok: false, error: 'HTTP 500', configured: true }, 'HTTP 500', 0],

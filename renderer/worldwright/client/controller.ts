@@ -1,3 +1,4 @@
+import { hurrySavingWorlds } from '../files/world-store.ts'
 import { decodedPart } from '../net/join-input.ts'
 import type { ParentGrantScope } from '../world/family.ts'
 import type { AccessGate, AccessState, ContentPack, WorldRole, WorldSchedule, WorldSnapshot } from '../world/model.ts'
@@ -76,9 +77,10 @@ export class WorldwrightClientController {
     this.#session.patch({ kickedReason: undefined, lockBanner: undefined })
   }
 
-  /** The page may be left at once. */
-  keepWaitingCopy(): void {
+  /** The page is about to close: nothing waits any longer. */
+  hurrySaving(): void {
     this.#session.keepWaitingCopy()
+    hurrySavingWorlds()
   }
 
   /** The game is over for this page. */

@@ -81,6 +81,30 @@ it("lets a friend play on in a file, but not break what isn't theirs", async () 
   expect(bob.game.state.world.pieces.size).toBe(pieces + 1)
 })
 
+it('keeps what was built since an old archive was made', async () => {
+  openPage(builtPage)
+  const { game } = await startPlaying()
+  const { worldId } = game.state.world.manifest
+  game.placeSelectedPiece(0)
+  const archive = () => new Blob([buildWorldArchive(worldStateToSnapshot(game.state.world))])
+  const old = archive()
+  game.placeSelectedPiece(1)
+  const pieces = game.state.world.pieces.size
+  const newest = archive()
+
+  await game.importZipFile(old)
+  await game.importZipFile(old) // nothing has happened since
+  const saved = () =>
+    game.state.localWorlds.map((world) => [world.snapshot.manifest.name, world.snapshot.pieces.length])
+  expect(saved()).toEqual([
+    ['Mars-42 Outpost', pieces - 1],
+    ['Mars-42 Outpost (before import)', pieces],
+  ])
+  await game.importZipFile(newest) // it goes on where the old one ends
+  expect(saved()).toHaveLength(2)
+  expect([game.state.world.manifest.worldId, game.state.world.pieces.size]).toEqual([worldId, pieces])
+})
+
 it('breaks what the player faces, not what is nearer behind them, and puts nothing twice into one place', async () => {
   openPage(builtPage)
   const { game, notices, me } = await startPlaying()

@@ -195,13 +195,19 @@ export class WorldwrightSession {
       clearTimeout(this.#copy.timer) // an older state
       this.#copy = undefined
     }
-    const record = { worldId: snapshot.manifest.worldId, updatedAtMs: Date.now(), snapshot }
-    this.patch({ localWorlds: [record, ...this.state.localWorlds.filter(({ worldId }) => worldId !== record.worldId)] })
+    this.showSaved(snapshot)
     try {
       await saveLocalWorld(snapshot)
     } catch (error) {
       reportWorldwrightNonFatal('worldwright/storage', error, 'save-world')
       this.notify('This world could not be saved on your device', 'error')
     }
+  }
+
+  /** Among the worlds of this device, as the newest one. */
+  showSaved(snapshot: WorldSnapshot): void {
+    const { worldId } = snapshot.manifest
+    const others = this.state.localWorlds.filter((world) => world.worldId !== worldId)
+    this.patch({ localWorlds: [{ worldId, updatedAtMs: Date.now(), snapshot }, ...others] })
   }
 }

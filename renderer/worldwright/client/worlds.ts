@@ -4,7 +4,13 @@ import { loadOrCreateGuestIdentity } from '../files/guest-identity.ts'
 import { reportWorldwrightNonFatal } from '../files/non-fatal.ts'
 import { requestPersistentStorage } from '../files/persistent-storage.ts'
 import { readWorldArchive } from '../files/world-archive.ts'
-import { listLocalWorlds, loadLastLocalWorld, loadLocalWorld, noteLastWorld } from '../files/world-store.ts'
+import {
+  listLocalWorlds,
+  loadLastLocalWorld,
+  loadLocalWorld,
+  noteLastWorld,
+  saveLocalWorld,
+} from '../files/world-store.ts'
 import { defaultContentPack } from '../world/content-pack.ts'
 import { createWorldState, enterWorld } from '../world/create-world.ts'
 import type { ContentPack, WorldSnapshot, WorldState } from '../world/model.ts'
@@ -99,10 +105,15 @@ export async function openLocalWorld(session: WorldwrightSession, worldId: strin
   }
 }
 
-/** Takes in a world that somebody has handed over as a file. It replaces the one with the same id. */
+/**
+ * Takes in a world that somebody has handed over as a file. It replaces the one with the same id. When that knows more,
+ * as with an old archive, it stays under another name.
+ */
 export async function importZipFile(session: WorldwrightSession, file: Blob): Promise<void> {
   try {
     const { snapshot } = readWorldArchive(new Uint8Array(await file.arrayBuffer()))
+    const before = await newestState(session, snapshot.manifest.worldId)
+    if (before && !continues(snapshot, before)) await keepBesideImport(session, before)
     playOffline(session, stateOfSnapshot(snapshot), { dragActive: false })
     session.playCue('unlock_chime')
     session.notify(`Imported ${snapshot.manifest.name}`)
@@ -110,6 +121,27 @@ export async function importZipFile(session: WorldwrightSession, file: Blob): Pr
   } catch (error) {
     session.notify(`Import failed: ${messageOf(error)}`, 'error')
   }
+}
+
+async function newestState(session: WorldwrightSession, worldId: string): Promise<WorldSnapshot | null> {
+  session.keepWaitingCopy()
+  const shown = session.state.localWorlds.find((world) => world.worldId === worldId)
+  return shown?.snapshot ?? loadLocalWorld(worldId).catch(() => null) // what can't be read, an import may mend
+}
+
+/** Whether everything that was done in the one world has happened in the other one, too. */
+function continues(later: WorldSnapshot, before: WorldSnapshot): boolean {
+  const last = before.auditLog.at(-1)
+  return !last || later.auditLog.some(({ seq, wallTimeMs }) => seq === last.seq && wallTimeMs === last.wallTimeMs)
+}
+
+async function keepBesideImport(session: WorldwrightSession, { manifest, ...world }: WorldSnapshot): Promise<void> {
+  const snapshot = {
+    ...world,
+    manifest: { ...manifest, worldId: randomPrefixedId('w_local'), name: `${manifest.name} (before import)` },
+  }
+  await saveLocalWorld(snapshot) // a failure ends the import
+  session.showSaved(snapshot)
 }
 
 /** Says nothing when the person has changed their mind. */

@@ -13,17 +13,23 @@ export function newestOnly<State>(keyOf: (state: State) => string, write: (state
     return done
   }
 
-  return (state: State): Promise<void> => {
-    const key = keyOf(state)
-    const current = running.get(key)
-    if (!current) return start(key, state)
-    if (current.next) {
-      current.next.state = state
-      return current.next.done
-    }
-    const next = { state, done: Promise.resolve() }
-    next.done = current.done.catch(() => {}).then(() => start(key, next.state))
-    current.next = next
-    return next.done
+  return {
+    save(state: State): Promise<void> {
+      const key = keyOf(state)
+      const current = running.get(key)
+      if (!current) return start(key, state)
+      if (current.next) {
+        current.next.state = state
+        return current.next.done
+      }
+      const next = { state, done: Promise.resolve() }
+      next.done = current.done.catch(() => {}).then(() => start(key, next.state))
+      current.next = next
+      return next.done
+    },
+    /** For a page that is about to close: what waits is written now. */
+    hurry(): void {
+      for (const { next } of running.values()) if (next) void write(next.state).catch(() => {})
+    },
   }
 }

@@ -3,7 +3,13 @@ import { createWorldState } from '../world/create-world.ts'
 import type { WorldSnapshot } from '../world/model.ts'
 import { worldStateToSnapshot } from '../world/snapshot.ts'
 import { loadOrCreateGuestIdentity } from './guest-identity.ts'
-import { listLocalWorlds, loadLastLocalWorld, loadLocalWorld, saveLocalWorld } from './world-store.ts'
+import {
+  hurrySavingWorlds,
+  listLocalWorlds,
+  loadLastLocalWorld,
+  loadLocalWorld,
+  saveLocalWorld,
+} from './world-store.ts'
 
 const DATABASE = 'vantrel_worldwright_worlds_v1'
 const deleted = () =>
@@ -30,11 +36,11 @@ const names = async () => (await listLocalWorlds()).map(({ snapshot }) => snapsh
 /** The desktop program's folder of worlds. */
 function startHost(limit = Number.POSITIVE_INFINITY) {
   const [files, meta] = [new Map<string, string>(), new Map<string, string>()]
-  const host = { files, limit, writes: 0 }
+  const host = { files, limit, asked: [] as string[] }
   const storage = {
     readWorld: async (worldId: string) => files.get(worldId) ?? null,
     async writeWorld(worldId: string, json: string) {
-      host.writes++
+      host.asked.push(json)
       await new Promise((resolve) => setTimeout(resolve, 5))
       if (json.length > host.limit) throw new Error('World exceeds the size limit.')
       files.set(worldId, json)
@@ -67,7 +73,14 @@ it.each(['database', 'simple storage', 'host'])("keeps worlds in the browser's %
 it('writes only the newest state while a key is held down', async () => {
   const host = startHost()
   await Promise.all(Array.from({ length: 30 }, (_, index) => saveLocalWorld(world('a', `state ${index}`))))
-  expect([host.writes, await names()]).toEqual([2, ['state 29']])
+  expect([host.asked.length, await names()]).toEqual([2, ['state 29']])
+})
+
+it('hands over the newest state while the page closes', () => {
+  const host = startHost()
+  for (const name of ['one', 'two', 'three']) void saveLocalWorld(world('a', name))
+  hurrySavingWorlds()
+  expect(host.asked.map((json) => JSON.parse(json).snapshot.manifest.name)).toEqual(['one', 'three'])
 })
 
 it('keeps a world that the host refuses, and never shows its older file', async () => {

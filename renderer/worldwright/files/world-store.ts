@@ -17,11 +17,13 @@ export interface StoredWorldRecord {
   readonly snapshot: WorldSnapshot
 }
 
-/** Saves the world and makes it the last one. While a world is being written, only its newest state waits. */
-export const saveLocalWorld = newestOnly(
+const worlds = newestOnly(
   (snapshot: WorldSnapshot) => snapshot.manifest.worldId,
   (snapshot) => write({ worldId: snapshot.manifest.worldId, updatedAtMs: Date.now(), snapshot }),
 )
+/** Saves the world and makes it the last one. While a world is being written, only its newest state waits. */
+export const saveLocalWorld = worlds.save
+export const hurrySavingWorlds = worlds.hurry
 
 /** Null when there is none. Rejected when it is there and can't be read. */
 export async function loadLocalWorld(worldId: string): Promise<WorldSnapshot | null> {
@@ -105,17 +107,18 @@ async function write(record: StoredWorldRecord): Promise<void> {
   const { worldId } = record
   const host = getHostWorldStorage()
   if (host) {
-    const refused = await worldsRefusedByHost()
     try {
-      await host.writeWorld(worldId, JSON.stringify(record))
+      await host.writeWorld(worldId, JSON.stringify(record)) // first, since the page may be closing
       await host.writeMeta?.(LAST_WORLD, worldId)
-      if (refused.worldIds.length > 0) await noteRefused(without(refused.worldIds, worldId), null)
+      const { worldIds } = await worldsRefusedByHost()
+      if (worldIds.length > 0) await noteRefused(without(worldIds, worldId), null)
       return
     } catch (error) {
       reportWorldwrightNonFatal(SCOPE, error, 'native-save-world-fallback')
     }
     await writeBelowHost(record)
-    return noteRefused([...without(refused.worldIds, worldId), worldId], worldId)
+    const { worldIds } = await worldsRefusedByHost()
+    return noteRefused([...without(worldIds, worldId), worldId], worldId)
   }
   await writeBelowHost(record)
 }

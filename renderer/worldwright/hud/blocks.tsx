@@ -84,7 +84,8 @@ export const Field = ({ hud, field, label, placeholder = label, kind = 'text', .
     {...props.range}
     value={hud.texts[field] || props.instead || ''}
     onInput={(event) => hud.type(field, event.currentTarget.value)}
-    onKeyDown={({ key }) => key === 'Enter' && props.onEnter?.()}
+    // While Japanese is written, Enter chooses characters.
+    onKeyDown={({ key, isComposing }) => key === 'Enter' && !isComposing && props.onEnter?.()}
   />
 )
 

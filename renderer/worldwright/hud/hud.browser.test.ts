@@ -24,6 +24,15 @@ test('the screen follows the game, keeps what is typed, and offers each player w
   await notice
   expect(input.selectedSlot).toBe(3)
 
+  await page.getByRole('button', { name: 'Worlds' }).click()
+  const name = page.getByLabelText('World name')
+  await userEvent.fill(name, '火星')
+  const choosing = new KeyboardEvent('keydown', { key: 'Enter', isComposing: true, bubbles: true })
+  name.element().dispatchEvent(choosing)
+  expect(game.state.world.manifest.name).toBe('Mars-42 Outpost')
+  await userEvent.keyboard('{Enter}')
+  expect(game.state.world.manifest.name).toBe('火星')
+
   await page.getByRole('button', { name: 'Share' }).click()
   const zone = page.getByLabelText('Zone name')
   await userEvent.fill(zone, 'Home')

@@ -12,7 +12,6 @@ export interface InteractionCalls {
   proConfirmInteractionResume(said: {
     interactionId: string
     conversationId?: string
-    cwd?: string
     choiceId?: string
     freeformText?: string
   }): JsonRecord

@@ -16,8 +16,12 @@ export interface SessionCalls {
    * the original. It ends before the last `promptsBelow` prompts; 0 copies all.
    */
   ideForkSession(said: { conversationId?: string; originalId?: string; promptsBelow?: number }): { sessionId: string }
-  /** `files`: what the turn did to files is undone as well. What its commands did stays: `commands` may have changed things. */
-  ideRevertSession(said: { conversationId?: string; files?: boolean }): {
+  /**
+   * `files`: what the turn did to files is undone as well. What its commands did stays: `commands` may have changed things.
+   * `prompt`, the one that the page shows last, for a conversation that the cloud keeps, too. The cloud can't forget a turn,
+   * so its words stay, and it fails when this turn ran on another computer.
+   */
+  ideRevertSession(said: { conversationId?: string; files?: boolean; prompt?: string }): {
     skippedFiles: readonly string[]
     commands?: readonly string[]
   }

@@ -118,7 +118,7 @@ export class AntigravityProgram {
     const { binaryPath, error, isSupported } = await this.find(base)
     if (!binaryPath || !isSupported) {
       throw new Error(
-        error ?? 'Google Antigravity CLI is not installed. Install it in Settings → Models → Antigravity.',
+        error ?? 'Google Antigravity CLI is not installed. Install it in Settings → Coding agents → Antigravity.',
       )
     }
     const launch = await this.#launch(base, given?.GEMINI_HOME)

@@ -1,8 +1,9 @@
-import { mkdir, readFile, stat, writeFile } from 'node:fs/promises'
+import { readFile, stat } from 'node:fs/promises'
 import path from 'node:path'
+import { decode } from '#platform/engine/tools/text-encoding.ts'
+import { replaceFile } from '#platform/engine/tools/text-file.ts'
 import { numberOf, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { isInside, realPathOf } from '../../../exec/workspace/paths.ts'
-import { replaceContent } from '../../../exec/workspace/workspace-file.ts'
 import { buildUnifiedDiff } from '../../unified-diff.ts'
 
 const mostBytes = 256 * 1024
@@ -37,7 +38,7 @@ export class WorkspaceFiles {
     const { file, name, request } = await this.#find('fs/read_text_file', params)
     const { size } = await stat(file)
     if (size > mostBytes) throw new Error(`File exceeds 256 KiB ACP read ceiling (${size} bytes): ${name}`)
-    const text = await readFile(file, 'utf8')
+    const text = decode(await readFile(file))
     if (text.includes('\0')) throw new Error(`Binary file cannot be read via fs/read_text_file: ${name}`)
     const [line, limit] = [numberOf(request.line), numberOf(request.limit)]
     if (line === undefined && limit === undefined) return { content: text }
@@ -52,12 +53,8 @@ export class WorkspaceFiles {
     const content = textOf(request.content) ?? ''
     const about = await stat(file).catch(() => undefined)
     const isShort = !about || about.size <= mostBytes
-    const before = about && isShort ? await readFile(file, 'utf8') : null
-    if (about) await replaceContent(file, content, about)
-    else {
-      await mkdir(path.dirname(file), { recursive: true })
-      await writeFile(file, content)
-    }
+    const before = about && isShort ? decode(await readFile(file)) : null
+    replaceFile(file, content)
     if (isShort) this.#diffs.set(absolute, buildUnifiedDiff(path.relative(this.#cwd, absolute), before, content))
     return {}
   }

@@ -67,6 +67,12 @@ test.each([
   })
 })
 
+test('servers that read no WebP get a word in its place', () => {
+  const webp = image(url('image/webp', Buffer.from('RIFF\x14\0\0\0WEBPVP8 \x08\0\0\0\0\0\0\0\0\0\0\0', 'latin1')))
+  expect(sanitize(webp)).toEqual(webp)
+  expect(sanitize(webp, { omitWebp: true })).toMatchObject({ text: expect.stringContaining('Convert it to PNG') })
+})
+
 test('all media are left out when the model has refused them', () => {
   const messages = [{ role: 'user', content: [{ type: 'text', text: 'Look' }, { type: 'media' }] }]
   expect(stripInlineMedia(messages, 'refused')).toEqual([

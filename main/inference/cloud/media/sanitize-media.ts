@@ -4,6 +4,8 @@ import { isDataUrl, repairMediaDataUrl, validateInlineMedia, withoutSpace } from
 export interface MediaOptions {
   /** Google's own interface takes PDF files only in the place of images. */
   readonly normalizePdfFilePartsForVertex?: boolean
+  /** Most servers on people's own computers read no WebP. */
+  readonly omitWebp?: boolean
 }
 
 /**
@@ -54,7 +56,7 @@ const buildOmittedAttachmentPart = (what: string, reason: string): JsonRecord =>
 })
 
 function sanitizeMediaPart(part: JsonRecord, options: MediaOptions): JsonRecord {
-  if (part.type === 'image_url') return sanitizeImage(part)
+  if (part.type === 'image_url') return sanitizeImage(part, options)
   if (part.type === 'file') return sanitizeFile(part, options)
   const key = inlineDataKey(part)
   if (key) return sanitizeInlineData(part, key)
@@ -62,13 +64,16 @@ function sanitizeMediaPart(part: JsonRecord, options: MediaOptions): JsonRecord 
   return audio ? checked(part, `audio/${textOf(audio.format) ?? 'wav'}`, textOf(audio.data) ?? '') : part
 }
 
-function sanitizeImage(part: JsonRecord): JsonRecord {
+function sanitizeImage(part: JsonRecord, { omitWebp }: MediaOptions): JsonRecord {
   const holder = recordOf(part.image_url)
   const given = textOf(holder ? holder.url : part.image_url)
   if (given === undefined) return buildOmittedAttachmentPart('image_url', 'missing image_url.url')
   const repaired = repairMediaDataUrl(given)
   if (!repaired.ok) return buildOmittedAttachmentPart(repaired.declaredMime, repaired.reason)
   const { url } = repaired
+  if (omitWebp && /^\s*data:image\/webp;/i.test(url)) {
+    return { type: 'text', text: '[Attachment omitted: this model reads no WebP. Convert it to PNG and read that.]' }
+  }
   return url === given ? part : { ...part, image_url: holder ? { ...holder, url } : url }
 }
 

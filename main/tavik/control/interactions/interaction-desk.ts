@@ -84,14 +84,13 @@ export async function resolveInteraction(
 
 export interface ForeignAnswer {
   readonly conversationId: string
-  readonly cwd: string
   readonly prompt: string
 }
 
 /** Runs a prompt that the cloud has made of somebody's answer. True when the turn came to its end. */
 export async function goOnWithAnswer(
   { engine, taintOf, turns }: DeskNeighbours,
-  { conversationId, cwd, prompt }: ForeignAnswer,
+  { conversationId, prompt }: ForeignAnswer,
 ): Promise<boolean> {
   if (!prompt.trim()) return false
   const left = untilLeft()
@@ -108,6 +107,6 @@ export async function goOnWithAnswer(
   const quoted = quoteForeignText(prompt).join('\n')
   // A new conversation has its session only when the turn begins.
   const onEvent = () => void taint().catch((error) => logNonFatalError('tavik-control', error, 'taint'))
-  const { ok } = await turns.runTurn({ conversationId, cwd, prompt: quoted, onEvent })
+  const { ok } = await turns.runTurn({ conversationId, prompt: quoted, onEvent })
   return ok
 }

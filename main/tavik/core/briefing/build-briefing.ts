@@ -6,7 +6,7 @@ import {
   chunkFidelities,
   defaultStepZeroFidelity,
   type JudgeChunk,
-  renderChunkAtFidelity,
+  renderChunk,
 } from './chunk-fidelity.ts'
 import { findPromptTargets } from './prompt-targets.ts'
 
@@ -19,7 +19,6 @@ export interface StepZeroBriefing {
 
 const manifests = ['package.json', 'vesk.toml', 'Cargo.toml', 'pyproject.toml', 'Makefile']
 const rulesFiles = ['INVARIANTS.md', 'AGENTS.md']
-const longestRules = 1200
 
 const note =
   'Note: Any file marked [TARGET_FILE · ... · full] below is already read in full; edit it directly without calling glob, grep, or read first.'
@@ -29,7 +28,7 @@ export async function buildStepZeroBriefing(
   folder: string,
   prompt: string,
   judge: JudgeChunk = defaultStepZeroFidelity,
-  maxChars = Number.POSITIVE_INFINITY,
+  maxBytes = Number.POSITIVE_INFINITY,
 ): Promise<StepZeroBriefing> {
   const [toolchain, rules, targets] = await Promise.all([
     describeToolchain(folder),
@@ -39,7 +38,7 @@ export async function buildStepZeroBriefing(
   const judged: JudgedChunk[] = [toolchain, rules, ...targets.map(({ chunk }) => chunk)]
     .filter((chunk) => chunk !== undefined)
     .map((chunk) => ({ chunk, fidelity: judge(chunk, prompt) }))
-  const kept = fitInto(judged, maxChars)
+  const kept = fitInto(judged, maxBytes)
   const whole = new Set(
     kept.filter(({ chunk, fidelity }) => chunk.isExact && fidelity === 'full').map(({ chunk }) => chunk),
   )
@@ -56,7 +55,7 @@ interface JudgedChunk {
 
 function renderBriefing(chunks: readonly JudgedChunk[]): string {
   const parts = chunks.flatMap(({ chunk, fidelity }) => {
-    const text = renderChunkAtFidelity(chunk.rawText, fidelity)
+    const text = renderChunk(chunk, fidelity)
     return text ? [`[${chunk.kind.toUpperCase()} · ${chunk.label} · ${fidelity}]\n${text}`] : []
   })
   if (parts.length === 0) return ''
@@ -65,11 +64,11 @@ function renderBriefing(chunks: readonly JudgedChunk[]): string {
 }
 
 /** Says less and less, beginning with the files that were named last, until there is room for all of it. */
-function fitInto(chunks: readonly JudgedChunk[], maxChars: number): readonly JudgedChunk[] {
+function fitInto(chunks: readonly JudgedChunk[], maxBytes: number): readonly JudgedChunk[] {
   const fitted = [...chunks]
   for (const level of chunkFidelities.toReversed()) {
     for (let index = fitted.length - 1; index >= 0; index--) {
-      if (renderBriefing(fitted).length <= maxChars) return fitted
+      if (Buffer.byteLength(renderBriefing(fitted)) <= maxBytes) return fitted
       const { chunk, fidelity } = fitted[index]!
       if (fidelity === level && level !== 'omit') fitted[index] = { chunk, fidelity: below(level) }
     }
@@ -88,7 +87,7 @@ async function describeToolchain(folder: string): Promise<BriefingChunk | undefi
 
 async function readRules(folder: string): Promise<BriefingChunk | undefined> {
   for (const name of rulesFiles) {
-    const text = await readFile(path.join(folder, name), 'utf8').catch(() => undefined)
-    if (text !== undefined) return { kind: 'invariant_doc', label: 'INVARIANTS', rawText: text.slice(0, longestRules) }
+    const rawText = await readFile(path.join(folder, name), 'utf8').catch(() => undefined)
+    if (rawText !== undefined) return { kind: 'invariant_doc', label: 'INVARIANTS', rawText, rulesFile: name }
   }
 }

@@ -6,6 +6,8 @@ export interface BriefingChunk {
   readonly rawText: string
   /** The text holds the whole file. */
   readonly isExact?: boolean
+  /** The file that the agent has to read on in if it was shown only its beginning. */
+  readonly rulesFile?: string
 }
 
 /** How much of a piece the model gets to read, from nothing on. */
@@ -20,17 +22,17 @@ const longestLine = 180
 const shortOutline = 40
 const shortFile = 2400
 
-/** Files come whole while they are short. */
+/** Files come whole while they are short, and the folder's rules always. */
 export const defaultStepZeroFidelity: JudgeChunk = ({ kind, rawText }) => {
   if (!rawText.trim()) return 'omit'
   if (kind === 'target_file') return rawText.length <= shortFile ? 'full' : 'excerpt'
-  return kind === 'invariant_doc' ? 'excerpt' : 'one_line'
+  return kind === 'invariant_doc' ? 'full' : 'one_line'
 }
 
-/** Only files that the prompt names come whole. */
+/** Only the folder's rules and files that the prompt names come whole. */
 export const deterministicStepZeroScorer: JudgeChunk = ({ isExact, kind, label, rawText }, prompt) => {
   if (!rawText.trim()) return 'omit'
-  if (kind !== 'target_file') return kind === 'invariant_doc' ? 'excerpt' : 'one_line'
+  if (kind !== 'target_file') return kind === 'invariant_doc' ? 'full' : 'one_line'
   const said = prompt.toLowerCase()
   const file = label.toLowerCase()
   const isNamed = said.includes(file) || said.includes(file.slice(file.lastIndexOf('/') + 1))
@@ -38,7 +40,13 @@ export const deterministicStepZeroScorer: JudgeChunk = ({ isExact, kind, label, 
   return isNamed && rawText.split('\n').length > shortOutline ? 'excerpt' : 'one_line'
 }
 
-export function renderChunkAtFidelity(text: string, fidelity: ChunkFidelity): string {
+export function renderChunk({ rawText, rulesFile }: BriefingChunk, fidelity: ChunkFidelity): string {
+  const shown = renderText(rawText, fidelity)
+  if (!rulesFile || !shown || shown.length >= rawText.trim().length) return shown
+  return `This is the beginning of ${rulesFile}. Read the rest before you change anything.\n${shown}`
+}
+
+function renderText(text: string, fidelity: ChunkFidelity): string {
   if (fidelity === 'omit') return ''
   if (fidelity === 'full') return text.slice(0, longestFullText)
   const lines = text.trim().split(/\r?\n/)

@@ -1,5 +1,6 @@
 import { readdir, readFile, realpath, stat } from 'node:fs/promises'
 import path from 'node:path'
+import { encodingOf } from '#platform/engine/index.ts'
 import { fileInside } from '../file-inside.ts'
 import { type BriefingChunk, longestFullText } from './chunk-fidelity.ts'
 
@@ -31,15 +32,21 @@ export async function findPromptTargets(folder: string, prompt: string): Promise
 export function extractPromptPaths(prompt: string): readonly string[] {
   const text = prompt.replace(/https?:\/\/\S+/gi, ' ')
   // People also paste data, which is one very long word.
-  const words = (text.match(/[\w./-]+/g) ?? []).filter(({ length }) => length <= longestPath)
-  const names = words.flatMap((word) => word.match(/\/?(?:[\w.-]+\/)*[\w.-]+\.[A-Za-z0-9]{1,8}(?!\w)/g) ?? [])
+  const words = (text.match(pathLetters) ?? []).filter(({ length }) => length <= longestPath)
+  const names = words.flatMap((word) => word.match(paths) ?? [])
   return [...new Set(names)].slice(0, mostTargets)
 }
+
+/** Accents belong to names. Other scripts don't: "設定はsrc/sum.jsを" has no blanks around one. */
+const letters = String.raw`[\w\p{Script=Latin}\u0300-\u036f.-]`
+const pathLetters = new RegExp(`(?:${letters}|/)+`, 'gu')
+const paths = new RegExp(`/?(?:${letters}+/)*${letters}+\\.[A-Za-z0-9]{1,8}(?!\\w)`, 'gu')
 
 async function readTarget(root: string, named: string): Promise<PromptTarget | undefined> {
   const file = (await fileInside(root, named)) ?? (await searchFile(root, named))
   if (!file || (await stat(file)).size > largestFile) return
-  const text = await readFile(file, 'utf8')
+  const bytes = await readFile(file)
+  const text = new TextDecoder(encodingOf(bytes)).decode(bytes)
   if (text.includes('\0')) return // no text
   const label = path.relative(root, file).replaceAll(path.sep, '/')
   const lines = text.split(/\r?\n/).length
@@ -54,10 +61,12 @@ async function readTarget(root: string, named: string): Promise<PromptTarget | u
 /** Looks for a file that was named without its folder, the nearest first. */
 async function searchFile(root: string, name: string): Promise<string | undefined> {
   if (name.includes('/')) return
+  const look = name.normalize()
   const folders = [root]
   for (const folder of folders) {
     const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
-    if (entries.some((entry) => entry.isFile() && entry.name === name)) return fileInside(root, path.join(folder, name))
+    if (entries.some((entry) => entry.isFile() && entry.name.normalize() === look))
+      return fileInside(root, path.join(folder, name))
     for (const entry of entries) {
       const isSearched = entry.isDirectory() && !entry.name.startsWith('.') && !skippedFolders.includes(entry.name)
       // A list that grows while it is walked through.

@@ -1,5 +1,6 @@
 import { readdir } from 'node:fs/promises'
 import path from 'node:path'
+import { computerTimeZone } from '../../../harness/core/time-zone.ts'
 import { redactSecretsInText } from '../../../inference/kit/redact-egress.ts'
 import { findGitRepository, readGitState } from './git-repository.ts'
 import type { FastPathLookupContext, FastPathLookupProvider, Lookup } from './lookup.ts'
@@ -9,6 +10,7 @@ const tavikModel = 'agent-tavik/agent-tavik'
 
 const lookups: Readonly<Record<string, Lookup>> = {
   runtime_state(context) {
+    const localTimeZone = computerTimeZone()
     const now = new Date(context.nowMs ?? Date.now())
     const host = context.inferenceHostLabel?.trim() || thisComputer
     const hardware = context.inferenceGpuName?.trim() || context.inferenceBackend?.trim() || 'Quorlix'
@@ -25,7 +27,7 @@ const lookups: Readonly<Record<string, Lookup>> = {
         day: 'numeric',
         year: 'numeric',
       }),
-      localTimeZone: Intl.DateTimeFormat().resolvedOptions().timeZone || 'local',
+      localTimeZone,
     }
   },
 

@@ -8,10 +8,6 @@ interface CannedRule {
   readonly priority: number
   readonly maxChars: number
   readonly maxWords: number
-  /** Otherwise it could be an answer to the agent at work. */
-  readonly evenAtWork?: boolean
-  /** Later it may be the answer to an offer. */
-  readonly onlyAtFirst?: boolean
   readonly verbs?: readonly string[]
   readonly matcher: FastPathMatcher
   readonly replies: readonly string[]
@@ -27,7 +23,6 @@ const canned: readonly CannedRule[] = [
     priority: 100,
     maxChars: 80,
     maxWords: 10,
-    evenAtWork: true,
     prewarms: true,
     matcher: {
       kind: 'anchored_slots',
@@ -76,7 +71,6 @@ const canned: readonly CannedRule[] = [
     priority: 98,
     maxChars: 40,
     maxWords: 4,
-    evenAtWork: true,
     prewarms: true,
     verbs: ['test', 'check'],
     matcher: {
@@ -154,7 +148,6 @@ const canned: readonly CannedRule[] = [
     priority: 85,
     maxChars: 40,
     maxWords: 5,
-    onlyAtFirst: true,
     prewarms: false,
     matcher: {
       kind: 'exact_phrases',
@@ -175,7 +168,6 @@ const canned: readonly CannedRule[] = [
     priority: 84,
     maxChars: 60,
     maxWords: 8,
-    evenAtWork: true,
     prewarms: true,
     matcher: {
       kind: 'anchored_slots',
@@ -189,19 +181,7 @@ const canned: readonly CannedRule[] = [
 ]
 
 const cannedRules = canned.map(
-  ({
-    evenAtWork = false,
-    maxChars,
-    maxWords,
-    negative,
-    onlyAtFirst,
-    positive,
-    prewarms,
-    replies,
-    verbs,
-    version = 1,
-    ...rule
-  }) =>
+  ({ maxChars, maxWords, negative, positive, prewarms, replies, verbs, version = 1, ...rule }) =>
     ({
       ...rule,
       version,
@@ -212,8 +192,9 @@ const cannedRules = canned.map(
       preconditions: {
         maxChars,
         maxWords,
-        turnScope: onlyAtFirst ? 'first_turn_only' : evenAtWork ? 'any_turn' : 'idle_session_only',
-        allowWhenActiveSubgoals: evenAtWork,
+        // Later it may be the answer to the agent, whatever that has asked or offered.
+        turnScope: 'first_turn_only',
+        allowWhenActiveSubgoals: false,
         allowWhenTainted: true,
         ...(verbs && { whitelistedActionVerbs: verbs }),
       },

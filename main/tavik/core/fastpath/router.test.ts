@@ -32,7 +32,7 @@ test.each<[string, string, (FastPathSituation & FastPathLookupContext)?]>([
   ['heyyy', 'phatic.greeting'],
   ["how's it going?", 'phatic.greeting'],
   ['hey how are you', 'hey how are you', atWork],
-  ['are you there', 'phatic.presence', atWork],
+  ['are you there', 'are you there', atWork],
   ['thx', 'phatic.thanks'],
   ['sounds good', 'phatic.ack_idle'],
   ['sounds good', 'sounds good', atWork],
@@ -41,7 +41,11 @@ test.each<[string, string, (FastPathSituation & FastPathLookupContext)?]>([
   ['credits?', 'lookup.credits_usd', { localOnlyMode: true }],
   ['credits?', 'credits?', { localOnlyMode: false }],
   ['credits?', 'lookup.credits_usd', { localOnlyMode: false, creditsUsdMicros: 2_500_000 }],
-  ['sounds good', 'sounds good', { turnIndex: 1 }],
+  ...['sounds good', 'ping', 'hello', 'who are you?'].map((prompt): [string, string, FastPathSituation] => [
+    prompt,
+    prompt,
+    { turnIndex: 1 },
+  ]),
   ['what branch am i on?', 'what branch am i on?'],
   ...[
     'three',

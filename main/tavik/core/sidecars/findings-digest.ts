@@ -1,5 +1,5 @@
 import { sha256File } from '../../../base/files/file-hash.ts'
-import { estimateTokensFromChars } from '../../../harness/core/tokens.ts'
+import { estimateTokens } from '../../../harness/core/tokens.ts'
 import { fileInside } from '../file-inside.ts'
 
 /** What a small model says it has found out. */
@@ -53,7 +53,7 @@ export async function buildGroundedFindingsDigest(work: {
       ...findings.filter(({ sha256 }) => !sha256).map(({ path }) => path),
       ...(edit && !isGrounded ? [edit.path] : []),
     ],
-    estimatedTokens: estimateTokensFromChars(formattedSection.length),
+    estimatedTokens: estimateTokens(formattedSection),
   }
 }
 

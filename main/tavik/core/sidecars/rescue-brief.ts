@@ -1,4 +1,4 @@
-import { estimateTokensFromChars } from '../../../harness/core/tokens.ts'
+import { charactersIn, estimateTokens } from '../../../harness/core/tokens.ts'
 
 export interface StalledWork {
   readonly immutableUserGoal: string
@@ -19,7 +19,7 @@ export function buildFrontierRescueBrief(work: StalledWork): {
   readonly estimatedTokens: number
 } {
   const { least, most } = tokenLimits
-  const mostChars = 4 * Math.min(most, Math.max(least, work.maxTokens ?? most))
+  const mostBytes = 4 * Math.min(most, Math.max(least, work.maxTokens ?? most))
   const files = work.verifiedMemTraceCitations
     .slice(0, mostFiles)
     .map(({ diskHash, relPath }) => `- ${relPath} (sha256:${diskHash.slice(0, 12)})`)
@@ -31,6 +31,7 @@ export function buildFrontierRescueBrief(work: StalledWork): {
     `Local Blocker / Escalation Trigger:\n${work.blockerSummary.trim().slice(0, longest.blocker)}`,
     '</frontier_rescue_brief>',
   ].join('\n\n')
-  const brief = whole.length <= mostChars ? whole : `${whole.slice(0, mostChars - 32)}\n${closing}`
-  return { brief, estimatedTokens: estimateTokensFromChars(brief.length) }
+  const isShort = Buffer.byteLength(whole) <= mostBytes
+  const brief = isShort ? whole : `${whole.slice(0, charactersIn(whole, mostBytes - 32))}\n${closing}`
+  return { brief, estimatedTokens: estimateTokens(brief) }
 }

@@ -18,7 +18,8 @@ interface Candidate {
   readonly agent: McpServerSource['agent']
   readonly filePath: string
   readonly read: (text: string) => readonly ServerDefinition[]
-  readonly ofWorkspace?: boolean
+  /** The project that it belongs to. */
+  readonly workspace?: string
 }
 
 /** The servers that other agents on this computer are configured with. A file that can't be read has none. */
@@ -26,17 +27,18 @@ export function discoverMcpConfigServers(places: AgentPlaces = {}): Omit<Discove
   const home = path.resolve(places.homeDir ?? homedir())
   const found = new Map<string, Omit<DiscoveredMcpServer, 'alreadyManaged'>>()
   const seen = new Set<string>()
-  for (const { agent, filePath, read, ofWorkspace } of candidates(places, home)) {
+  for (const { agent, filePath, read, workspace } of candidates(places, home)) {
     if (seen.has(filePath)) continue
     seen.add(filePath)
-    for (const { project, ...definition } of readFile(filePath, read)) {
+    for (const { project, ...written } of readFile(filePath, read)) {
+      const definition = withFullPaths(written, project ?? workspace)
       const key = discoveredServerKey(definition)
       const known = found.get(key)
       const source: McpServerSource = {
         agent,
         filePath,
         displayPath: withTilde(filePath, home),
-        ...(ofWorkspace && { ofWorkspace }),
+        ...(workspace && { ofWorkspace: true }),
         ...(project !== undefined && { project: withTilde(project, home) }),
         ...(definition.disabled && { disabled: true }),
       }
@@ -52,6 +54,20 @@ export function discoverMcpConfigServers(places: AgentPlaces = {}): Omit<Discove
     }
   }
   return [...found.values()]
+}
+
+/** Names what lies in the project in full: the server starts in another folder. */
+function withFullPaths(server: ServerDefinition, project: string | undefined): ServerDefinition {
+  if (!project || server.transport !== 'stdio') return server
+  const inFull = (named: string) => {
+    const place = path.resolve(project, named)
+    const stats = statSync(place, { throwIfNoEntry: false })
+    // A folder may have the name of a package.
+    return stats?.isFile() || (stats && /^\.|[\\/]/.test(named)) ? place : named
+  }
+  const { args, command = '' } = server
+  // One without a folder is a program of the system.
+  return { ...server, command: /[\\/]/.test(command) ? inFull(command) : command, args: args?.map(inFull) }
 }
 
 /** In lower case: the servers that an agent has by itself, so that it isn't given them twice. */
@@ -91,8 +107,8 @@ function candidates({ workspaceDir, geminiHome, env = process.env }: AgentPlaces
     { agent: 'codex', filePath: path.join(folder(env.CODEX_HOME, '.codex'), 'config.toml'), read: parseCodexMcpToml },
     ...(workspace
       ? ([
-          { agent: 'claude', filePath: path.join(workspace, '.mcp.json'), read: plain, ofWorkspace: true },
-          { agent: 'cursor', filePath: path.join(workspace, '.cursor/mcp.json'), read: plain, ofWorkspace: true },
+          { agent: 'claude', filePath: path.join(workspace, '.mcp.json'), read: plain, workspace },
+          { agent: 'cursor', filePath: path.join(workspace, '.cursor/mcp.json'), read: plain, workspace },
         ] as const)
       : []),
   ]

@@ -85,6 +85,17 @@ test('servers of other agents are found, each once, without their secrets', () =
   expect(findDelegateHomeMcpConfigs('antigravity', { homeDir: home })).toEqual(new Set(['old', 'both']))
 })
 
+test('a server that lies in the project is named in full', () => {
+  const [node, docs, shop] = ['node', path.join(workspaceDir, 'docs'), path.join(home, 'shop')]
+  for (const file of ['project/serve.js', 'project/docs/a.md', 'project/node', 'shop/bin/serve']) write(file, '')
+  write('project/.mcp.json', { mcpServers: { own: { command: node, args: ['serve.js', './docs', 'docs', '-y'] } } })
+  write('.claude.json', { projects: { [shop]: { mcpServers: { shop: { command: './bin/serve' } } } } })
+  expect(discover()).toMatchObject([
+    { name: 'shop', command: path.join(shop, 'bin/serve'), args: [] },
+    { name: 'own', command: node, args: [path.join(workspaceDir, 'serve.js'), docs, 'docs', '-y'] },
+  ])
+})
+
 test("Codex's tables are read", () => {
   write(
     '.codex/config.toml',

@@ -10,10 +10,10 @@ import type { Place } from '../place.ts'
 
 /**
  * The list, and the newest conversation, or the one that was shown before the page was loaded again, or in which something was
- * written last and isn't sent.
+ * written last and isn't sent. With a `folder` the newest there, or none.
  */
 export const HydrateAppConvex = hostCommand<
-  { accountId: string; awaitedAccountId?: string; before?: Place },
+  { accountId: string; awaitedAccountId?: string; before?: Place; folder?: string },
   AppMsg<'ConvexHydrated'>
 >('vantrel/HydrateAppConvex')
 

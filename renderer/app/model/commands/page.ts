@@ -2,14 +2,14 @@ import { hostCommand } from '#platform/page/index.ts'
 import type { ImageAttachment } from '#shared/contracts/composer-payload.ts'
 import type { PageSettings } from '#shared/contracts/prefs.ts'
 import type { TurnStats } from '#shared/contracts/turn-stats.ts'
-import type { AgentMessage } from '#shared/ipc/events.ts'
+import type { PageMessage } from '#shared/ipc/events.ts'
 import type { ColorThemeId } from '#shared/theme/darklit.ts'
 import type { Draft } from '../../../session/drafts.ts'
 
 /** What handlers ask of the page around the program and of the host, without an answer. */
 
 /** A message to the agent side. */
-export const PostToHost = hostCommand<AgentMessage>('vantrel/PostToHost', { mode: 'queue' })
+export const PostToHost = hostCommand<PageMessage>('vantrel/PostToHost', { mode: 'queue' })
 
 /** Settings that the host keeps. The model isn't among them: it is told with `setModel`. */
 export const SavePreferences = hostCommand<Partial<PageSettings>>('vantrel/SavePreferences', { mode: 'queue' })

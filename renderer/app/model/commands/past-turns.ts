@@ -2,16 +2,20 @@ import { hostCommand } from '#platform/page/index.ts'
 import type { AppMsg } from '../messages.ts'
 import type { AppMessage } from '../transcript.ts'
 
-/** Takes back the last turn of a conversation, and what it did to files. The answer also tells what it was given. */
-export const UndoTurn = hostCommand<{ conversationId: string; prompt: AppMessage }, AppMsg<'SettledUndoTurn'>>(
-  'vantrel/UndoTurn',
-  { mode: 'queue' },
-)
+/**
+ * Takes back the last turn of a conversation, and what it did to files. `keepsWords`: only that, since a cloud has the turn and
+ * can't forget it. The answer also tells what it was given.
+ */
+export const UndoTurn = hostCommand<
+  { conversationId: string; prompt: AppMessage; keepsWords: boolean },
+  AppMsg<'SettledUndoTurn'>
+>('vantrel/UndoTurn', { mode: 'queue' })
 
 /** Puts back what was taken back last. */
-export const PutBackTurn = hostCommand<{ conversationId: string }, AppMsg<'SettledPutBack'>>('vantrel/PutBackTurn', {
-  mode: 'queue',
-})
+export const PutBackTurn = hostCommand<{ conversationId: string; keepsWords: boolean }, AppMsg<'SettledPutBack'>>(
+  'vantrel/PutBackTurn',
+  { mode: 'queue' },
+)
 
 /** Makes a new conversation of one that this machine keeps, without its last `promptsBelow` prompts and what came of them. */
 export const ForkHere = hostCommand<

@@ -7,6 +7,8 @@ export interface PastTurnMessages {
   SettledUndoTurn: {
     conversationId: string
     prompt: AppMessage
+    /** Only files are as before. */
+    keepsWords?: boolean
     error: string | null
     /** What it hasn't taken back: changes of these files, and what these commands did. */
     skippedFiles?: readonly string[]
@@ -14,7 +16,7 @@ export interface PastTurnMessages {
   }
   /** The turn that was taken back last. */
   RequestedPutBack: {}
-  SettledPutBack: { conversationId: string; error: string | null }
+  SettledPutBack: { conversationId: string; keepsWords?: boolean; error: string | null }
 
   /** `replySeq` is the place of the reply in the transcript, from 1. */
   RequestedForkFromTurn: { sessionId: string; replySeq: number; turnId: string }

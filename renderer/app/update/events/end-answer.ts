@@ -38,12 +38,12 @@ export function endAnswer(model: AppModel, conversationId: string, event: EndedE
 function keepWaiting(model: AppModel, { conversationId, messages }: Turn, at: number): AppModel {
   const isUnread = (place: number) => Boolean(messages[place]?.awaitedTurnId)
   const unread = messages.flatMap((message, place): QueuedFollowUp[] => {
-    const { awaitedModel, awaitedTurnId } = messages[place + 1] ?? {}
+    const { awaitedModel, awaitedTurnId, model: chosenThen } = messages[place + 1] ?? {}
     if (!awaitedTurnId) return []
     const { prompt: text, chips, ...attached } = readSentPrompt(message)
     // The agent reads the mention as one reference of many.
     const others = chips.filter(({ label }) => label !== awaitedModel?.label)
-    const queued = { id: `q-${awaitedTurnId}`, conversationId, createdAtMs: at, text }
+    const queued = { id: `q-${awaitedTurnId}`, conversationId, createdAtMs: at, text, model: chosenThen }
     return [{ ...attached, ...queued, chips: awaitedModel ? [awaitedModel, ...others] : others }]
   })
   const read = messages.filter((_, place) => !isUnread(place) && !isUnread(place + 1))
@@ -95,7 +95,7 @@ function keepReply(model: AppModel, turn: Turn, reply: AppMessage, ending: strin
         errorText,
         ending,
         cwd,
-        model: model.selectedModel,
+        model: reply.model,
         startedByHost: !isOwnTurn(turn),
         isPartial,
       }),

@@ -7,19 +7,26 @@ import type { AppStep } from '../../model/app-shape.ts'
 import { removeBackgroundThread } from '../../model/background-threads.ts'
 import { noFilesShown } from '../../model/chat-info.ts'
 import { LoadAppConversation } from '../../model/commands/conversations.ts'
+import { lastMessageId } from '../../model/transcript.ts'
 import { readSentPrompt } from '../compose-prompt.ts'
 import { showToast } from '../show-toast.ts'
 
 type RevertedEvent = Extract<AgentWorkerEvent, { kind: 'reverted' }>
 
-/** The end of a conversation was taken back, or put back: what stands here is another than it. */
+/** The end of a conversation was taken back, or put back: what stands here is another than it, unless its words stay. */
 export function followRevert(model: AppModel, event: RevertedEvent): AppStep {
-  const { conversationId = model.conversationId, skippedFiles } = event
-  const [next, ...requests] = loadAnew(event.putBack ? model : withoutFirstTitle(model, conversationId), conversationId)
+  const { conversationId = model.conversationId, keepsWords, putBack, skippedFiles } = event
+  const [next, ...requests] = keepsWords
+    ? [conversationId === model.conversationId ? followFiles(model, event) : model]
+    : loadAnew(putBack ? model : withoutFirstTitle(model, conversationId), conversationId)
   if (skippedFiles.length === 0) return [next, ...requests]
   const [told, ...further] = showToast(next, leftAsItIs(skippedFiles))
   return [told, ...requests, ...further]
 }
+
+/** What the last turn has done to files is undone, or put back. That can be seen until somebody goes on. */
+export const followFiles = (model: AppModel, { putBack }: Pick<RevertedEvent, 'putBack'>): AppModel =>
+  set(model, { undoneAfter: putBack ? null : lastMessageId(model.messages) })
 
 function loadAnew(model: AppModel, conversationId: string): AppStep {
   const { authAccountId: accountId, backgroundThreads } = model
@@ -61,7 +68,7 @@ export function leftAsItIs(files: readonly string[], commands: readonly string[]
   return [
     files.length > 0 && `Changed since, so left as they are: ${inShort(names)}`,
     commands.length > 0 &&
-      `Commands can’t be undone: ${inShort(commands.map((line) => cutTo(collapse(line), LONGEST_COMMAND)))}`,
+      `Of commands, only files that they name are undone: ${inShort(commands.map((line) => cutTo(collapse(line), LONGEST_COMMAND)))}`,
   ]
     .filter(Boolean)
     .join('. ')

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { ContextChip } from '#shared/contracts/composer-payload.ts'
 import type { AgentWorkerEvent } from '#shared/ipc/events.ts'
 import type { AppModel } from '../../model/app-model.ts'
 import { AppMsg } from '../../model/messages.ts'
@@ -253,6 +254,25 @@ test('a queued follow-up is sent when its turn has ended well', () => {
   expect(play(waiting, ended('error')).model.queuedFollowUps).toHaveLength(2)
 })
 
+test('a queued prompt goes to the model that was chosen when it was written, in front and in the background', () => {
+  const queue = (model: AppModel, chips: readonly ContextChip[] = []) =>
+    tell(model, AppMsg.SubmittedRichComposer({ prompt: 'Then this', attachments: [], chips, action: 'queue' })).model
+  const home = { ...atWork(signedIn), selectedModel: 'own/home' }
+  const chip = { id: 'm', kind: 'model', refId: 'b/x', label: 'X' } as const
+  const answeredBy = (model: AppModel) => {
+    const { argsOf, model: next } = play({ ...model, selectedModel: 'paid' }, ended('finished'))
+    const [sent] = argsOf('SubmitAppPrompt') as { model?: string }[]
+    const { messages } = next.backgroundThreads.c ?? next
+    return [sent?.model, messages.at(-1)?.model, next.selectedModel]
+  }
+  const elsewhere = tell(queue(home), AppMsg.StartedNewConversation()).model
+  expect([queue(home), elsewhere].map(answeredBy)).toEqual(Array(2).fill(['own/home', 'own/home', 'paid']))
+  expect(answeredBy(queue(home, [chip]))).toEqual(['b/x', 'b/x', 'paid'])
+  const id = queue(home).queuedFollowUps[0]!.id
+  const byHand = tell({ ...queue(home), streaming: false }, AppMsg.RequestedSendQueuedNow({ id }))
+  expect(byHand.asked[0]).toMatchObject(['SubmitAppPrompt', { text: 'Then this', model: undefined }])
+})
+
 test('a prompt that the host has yet to take outlives the turn before it, but not its own', () => {
   const steering = { ...atWork(local), submitting: true }
   expect(play(steering, ended('finished')).model).toEqual(steering)
@@ -280,7 +300,8 @@ test('what an agent says before it has read a prompt belongs to the reply above'
     ['Hi', undefined],
     ['I will', true],
   ])
-  expect(stopped).toMatchObject({ streaming: false, queuedFollowUps: [{ conversationId: 'c', text: 'Wait' }] })
+  const { selectedModel: chosen } = waiting
+  expect(stopped).toMatchObject({ streaming: false, queuedFollowUps: [{ text: 'Wait', model: chosen }] })
 
   const chip = { id: 'm', kind: 'model', refId: 'b/x', label: 'X' } as const
   const file = {

@@ -11,7 +11,6 @@ import type { PageFacts } from '../../model/page-facts.ts'
 import type { AppMessage } from '../../model/transcript.ts'
 import { ownersIn } from '../../model/unsent.ts'
 import { enterAccount, enterLocalOnly, resetAccount } from '../account.ts'
-import { switchToReadyModel } from '../model-choice.ts'
 import { showToast } from '../show-toast.ts'
 import { endsWell } from './end-answer.ts'
 import { followPrompt } from './follow-prompt.ts'
@@ -90,11 +89,8 @@ function followAccount(model: AppModel, { state, kind: _, ...account }: EventOf<
     return [set(model, { authEmail: account.email, authLabel: account.label || model.authLabel })]
   }
   switch (state) {
-    case 'signed_in': {
-      const [entered, ...requests] = enterAccount(model, account)
-      const [next, ...further] = switchToReadyModel(entered)
-      return [next, ...requests, ...further]
-    }
+    case 'signed_in':
+      return enterAccount(model, account)
     case 'local_only':
       return enterLocalOnly(model, account.label || undefined, account.accountId)
     case 'checking':

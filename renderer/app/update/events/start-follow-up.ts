@@ -19,6 +19,7 @@ export function startFollowUp(
   const thread = conversationId === model.conversationId ? undefined : next.backgroundThreads[conversationId]
   if (!thread) return startTurn(next, followUp, fresh)
   const { earlier = '', undoneAfter = null } = thread
-  const shown = set(next, { ...thread, earlier, undoneAfter, newChatProjectId: null })
+  const unknown = { heardElsewhere: 0, isArchived: false, newChatProjectId: null }
+  const shown = set(next, { ...thread, earlier, undoneAfter, ...unknown })
   return leaveBehind(next, startTurn(shown, followUp, fresh))
 }

@@ -1,11 +1,11 @@
-import { isTabularPaste } from './pasted-html.ts'
-
-/** The files that a paste is about. A spreadsheet puts a picture of its cells beside their text. */
+/** The files that a paste is about. Office programs put a picture of a text beside it. */
 export function collectPastedFiles(clipboard: DataTransfer | null): readonly File[] {
-  const html = clipboard?.getData('text/html') ?? ''
-  const isTable = html !== '' && isTabularPaste(html, clipboard?.getData('text/plain') ?? '')
-  return isTable ? [] : collectClipboardFiles(clipboard)
+  const isText = clipboard?.getData('text/plain').trim() && holdsText(clipboard.getData('text/html'))
+  return isText ? [] : collectClipboardFiles(clipboard)
 }
+
+const holdsText = (html: string) =>
+  html !== '' && new DOMParser().parseFromString(html, 'text/html').body.textContent.trim() !== ''
 
 /** The files on a clipboard or in what is dragged, each once. Those that can't be attached are refused by name later. */
 export function collectClipboardFiles(transfer: DataTransfer | null): readonly File[] {

@@ -52,6 +52,16 @@ test('markdown is shown as what it means while it is typed', async () => {
   expect(shown.map(({ textContent }) => textContent)).toEqual(['Plan', 'one', 'two', 'let', 'Go'])
 })
 
+test.each([
+  ['1. a{Enter}2. b', '1. a\n2. b'],
+  ['- a{Enter}- b', '* a\n* b'],
+  ['1. a{Enter}3. October', '1. a\n2. 3. October'],
+])('in a list, %s gets each sign once', async (keys, expected) => {
+  await open()
+  await userEvent.keyboard(keys.replace('{Enter}', '{Shift>}{Enter}{/Shift}'))
+  expect(text()).toBe(expected)
+})
+
 test('a chip in the text and the one above it go together', async () => {
   await open({ models: [{ id: 'm', label: 'One', provider: 'P' }] })
   const chips = () => page.getByTestId('composer-context-chip').elements().length

@@ -1,0 +1,47 @@
+import { leadingWords, unknown } from './command-parts.ts'
+import type { Folder } from './folder.ts'
+import { assignment } from './started-programs.ts'
+
+/** Of a variable. By `x=$x$x` it could grow without end. */
+const longestValue = 10_000
+const closingWords = ['fi', 'done', 'esac', '}', ')']
+
+/** What commands so far have changed for those that follow. */
+export interface Surroundings {
+  readonly folder: Folder
+  /** Where `cd -` leads. */
+  readonly before: Folder
+  readonly variables: ReadonlyMap<string, string>
+  /** Nobody has set variables that the line doesn't name, as `. ./.env` and `export $(cat .env)` do. */
+  readonly isTold: boolean
+  /** Nobody has changed the environment of programs. */
+  readonly isPlain: boolean
+}
+
+/** Variables that are set before a command, and the command; without the words of the shell before both. */
+export function partSettings(words: readonly string[]): readonly [settings: string[], command: string[]] {
+  const rest = words.slice(words[0] === 'function' ? 2 : 0)
+  while (leadingWords.includes(rest[0] ?? '')) rest.shift()
+  if (closingWords.includes(rest[0] ?? '')) rest.shift()
+  const start = rest.findIndex((word) => !assignment.test(word))
+  return start < 0 ? [rest, []] : [rest.slice(0, start), rest.slice(start)]
+}
+
+export const nameIn = (setting: string): string => assignment.exec(setting)?.[1] ?? ''
+
+/** What a program finds behind `a=1 b=2`. */
+export function withSettings(around: Surroundings, settings: readonly string[]): Surroundings {
+  const variables = new Map(around.variables)
+  for (const setting of settings) {
+    const [, name = '', value = ''] = assignment.exec(setting) ?? []
+    const before = setting.startsWith(`${name}+`) ? (variables.get(name) ?? unknown) : ''
+    variables.set(name, before.length + value.length > longestValue ? unknown : before + value)
+  }
+  return { ...around, variables, isPlain: around.isPlain && settings.every(isHarmlessSetting) }
+}
+
+/** It changes nothing that a program does for the person. */
+const isHarmlessSetting = (setting: string): boolean =>
+  /^(?:(?:CI|LANG|LC_\w+|TZ|GIT_TERMINAL_PROMPT|NO_COLOR|FORCE_COLOR)\+?=|(?:GIT_)?PAGER=(?:cat)?$|\w+\+?=$)/.test(
+    setting,
+  )

@@ -1,0 +1,80 @@
+import type { ToolCallEvent } from '#platform/engine/index.ts'
+import { textOf } from '#shared/json/fields.ts'
+import { redactSecretsInText, secretMark } from '../../inference/kit/redact-egress.ts'
+import { hidesSecrets } from '../../inference/tavik/hides-secrets.ts'
+import { linesOf, readLines } from '../core/seen-lines.ts'
+import { isShellTool, pathArgument, writeToolOf } from '../core/tool-calls.ts'
+import { findFile } from '../core/tracked-files.ts'
+import type { CallScene } from './call-scene.ts'
+
+const refusal =
+  "Your text has a mark such as [REDACTED] in the place of a secret that you can't see. It means the file's own text only where `write` or `edit` gives whole lines back as you have read them, in their old places. Change the lines around with `edit`, and leave the mark out."
+
+/**
+ * A model on another computer reads marks in the place of secrets. In a line of a file that it gives back as it was shown,
+ * the mark means what stands there. Anywhere else it would destroy the secret: then this gives the reason why not.
+ */
+export async function fillInHidden(scene: CallScene, event: ToolCallEvent): Promise<string | undefined> {
+  const { container, isRemote, sessionId, state } = scene
+  const { input, tool } = event
+  if (!isShellTool(tool) && !writeToolOf(tool, input)) return
+  if (!hidesSecrets(sessionId) || !secretMark.test(JSON.stringify(input))) return
+  if (container || isRemote) return refusal
+  const own = (await readLines((await findFile(state.cwd, pathArgument(input))).absPath)) ?? []
+  const filled = tool === 'write' ? meantByWrite(own, input) : tool === 'edit' ? meantByEdit(own, input) : undefined
+  if (!filled) return refusal
+  event.input = { ...input, ...filled }
+}
+
+function meantByWrite(own: readonly string[], { content }: ToolCallEvent['input']) {
+  const lines = linesMeant(own, linesOf(textOf(content) ?? ''))
+  return lines && { content: lines.join('\n') }
+}
+
+/** Whole lines take the place of what the model wants to replace. They have to stand in the file only once. */
+function meantByEdit(own: readonly string[], { newString, oldString }: ToolCallEvent['input']) {
+  const wanted = linesOf(textOf(oldString) ?? '')
+  const old = wanted.join('\n')
+  const [beginning = ''] = wanted[0]!.split(secretMark)
+  const found = own.flatMap((line, index) => {
+    if (!line.includes(beginning)) return []
+    const lines = own.slice(index, index + wanted.length)
+    const shown = shownAs(lines.join('\n'))
+    return shown.includes(old) ? [{ lines, shown }] : []
+  })
+  const [place] = found
+  if (!place || found.length > 1) return
+  const lines = linesMeant(place.lines, linesOf(place.shown.replace(old, () => textOf(newString) ?? '')))
+  return lines && { oldString: place.lines.join('\n'), newString: lines.join('\n') }
+}
+
+/** With the file's own text in the place of marks; undefined where nobody can tell what one stands for. */
+function linesMeant(own: readonly string[], given: readonly string[]): readonly string[] | undefined {
+  const meant = [...given]
+  const marked = [...given.keys()].filter((index) => secretMark.test(given[index]!))
+  for (const [line, places] of Map.groupBy(marked, (index) => given[index]!)) {
+    const alike = [...own.keys()].filter((index) => isShownAs(own, index, line))
+    const texts = [...new Set(alike.map((index) => own[index]!))]
+    // Two passwords look the same. If one is missing or stands elsewhere, it could get the place of the other.
+    const areInPlace = () =>
+      alike.length === places.length && alike.every((at, n) => isBeside(own, at, given, places[n]!))
+    if (texts.length === 0 || (texts.length > 1 && !areInPlace())) return
+    for (const [n, index] of places.entries()) meant[index] = texts.length > 1 ? own[alike[n]!]! : texts[0]!
+  }
+  return meant
+}
+
+/** Whether the lines above and below are the same. */
+const isBeside = (own: readonly string[], at: number, given: readonly string[], index: number) =>
+  [-1, 1].every((step) => shownAs(own[at + step] ?? '') === (given[index + step] ?? ''))
+
+function isShownAs(own: readonly string[], index: number, line: string): boolean {
+  const text = own[index]!
+  const [beginning = ''] = line.split(secretMark)
+  if (!text.startsWith(beginning) || shownAs(text) !== line) return false
+  // The mark of a private key stands for many lines.
+  const next = own[index + 1] ?? ''
+  return shownAs(`${text}\n${next}`) === `${line}\n${shownAs(next)}`
+}
+
+const shownAs = (text: string) => redactSecretsInText(text).value

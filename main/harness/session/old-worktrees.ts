@@ -1,0 +1,87 @@
+import { lstat, readdir, rm, rmdir } from 'node:fs/promises'
+import path from 'node:path'
+import { runQuarantineGit } from '../../tavik/core/quarantine.ts'
+import { madeAnew } from '../permission/losses.ts'
+
+const restMs = 7 * 24 * 60 * 60 * 1000
+
+/** The title of a commit that the program itself makes in a copy: all that isn't committed in the project. */
+export const baselineTitle = 'vx-delegate-baseline'
+
+/** Subagents that write side by side leave copies of the project, which would fill the disk. */
+export async function packOldWorktrees(root: string, now = Date.now()): Promise<void> {
+  for (const session of await namesIn(root)) {
+    const folder = path.join(root, session)
+    for (const name of await namesIn(folder)) await packWorktree(path.join(folder, name), now)
+    await rmdir(folder).catch(() => {}) // it isn't empty
+  }
+}
+
+const namesIn = (folder: string) => readdir(folder).catch((): string[] => [])
+
+export const patchOf = (copy: string): string => `${copy}.patch`
+
+/**
+ * Puts a patch in the place of a copy in which nothing has happened for a week. The copy stays if anything in it would be
+ * lost, and if git can't tell: without a repository, or when the project has moved.
+ */
+export async function packWorktree(copy: string, now = Date.now()): Promise<void> {
+  const git = (...args: string[]) => runQuarantineGit(copy, args)
+  // Git wrote this file when it made the copy, and never since.
+  const mark = await lstat(path.join(copy, '.git')).catch(() => undefined)
+  if (!mark?.isFile() || now - mark.mtimeMs < restMs) return
+  const [status, commits, project] = await Promise.all([
+    git('--no-optional-locks', 'status', '--porcelain', '-z', '--no-renames', '--ignored', '--untracked-files=all'),
+    git('log', '--format=%s', 'HEAD', '--not', '--branches', '--remotes', '--tags'),
+    git('rev-parse', '--path-format=absolute', '--git-common-dir'),
+  ])
+  if (!status.ok || !commits.ok || !project.ok) return
+  if (commits.stdout.split('\n').some((title) => title !== '' && title !== baselineTitle)) return
+
+  const changed: string[] = []
+  for (const entry of status.stdout.split('\0').filter(Boolean)) {
+    const file = entry.slice(3)
+    if (entry.startsWith('!!') && madeAnew.test(file)) continue
+    // A folder is a repository of its own.
+    if (entry.startsWith('!!') || file.endsWith('/')) return
+    if (now - (await lastChange(path.join(copy, file))) < restMs) return
+    changed.push(file)
+  }
+  const patch = changed.length > 0 ? await writePatch(copy) : 'none'
+  if (!patch) return
+  const { ok } = await runQuarantineGit(project.stdout.trim(), ['worktree', 'remove', '--force', copy])
+  if (!ok && patch !== 'none') await rm(patch)
+}
+
+/** Of a file, or of the folder from which it has gone. */
+async function lastChange(file: string): Promise<number> {
+  const found = await lstat(file).catch(() => undefined)
+  return found ? Math.max(found.mtimeMs, found.ctimeMs) : lastChange(path.dirname(file))
+}
+
+const plainDiff = [
+  'diff',
+  '--binary',
+  '--no-renames',
+  '--no-color',
+  '--no-relative',
+  '--src-prefix=a/',
+  '--dst-prefix=b/',
+]
+
+/** Nothing when the patch doesn't hold all that has changed. */
+async function writePatch(copy: string): Promise<string | undefined> {
+  const patch = patchOf(copy)
+  if (await lstat(patch).catch(() => undefined)) return
+  const steps = [
+    ['add', '--intent-to-add', '.'], // else new files are in no patch
+    [...plainDiff, `--output=${patch}`, 'HEAD'],
+    ['apply', '--check', '--reverse', patch],
+  ]
+  for (const step of steps) {
+    if ((await runQuarantineGit(copy, step)).ok) continue
+    await rm(patch, { force: true })
+    return
+  }
+  return patch
+}

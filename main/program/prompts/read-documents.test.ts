@@ -1,0 +1,38 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { inspectPdfBuffer } from '../../tools/pdf/inspect-pdf-buffer.ts'
+import { pdf } from '../../tools/pdf/pdf.fixture.ts'
+import { readDocuments } from './read-documents.ts'
+import { readPrompt } from './read-prompt.ts'
+
+afterEach(() => vi.unstubAllEnvs())
+
+const picture = 'q 99 0 0 99 0 0 cm BI /W 1 /H 1 /CS /G /BPC 8 ID a EI Q'
+const scan = (pages: number) => pdf(Array.from({ length: pages }, () => picture))
+const letter = pdf([`BT /F1 12 Tf 72 700 Td (${'Dear Ada, we have planted your tree. '.repeat(4)}) Tj ET`])
+const photo = { mimeType: 'image/png', data: 'AAAA' }
+
+/** What goes along besides the text. */
+async function along(files: Readonly<Record<string, Buffer>>, photos = 0) {
+  const fileAttachments = Object.entries(files).map(([name, file]) => ({
+    name,
+    mimeType: 'application/pdf',
+    dataBase64: file.toString('base64'),
+  }))
+  const attachments = Array.from({ length: photos }, () => photo)
+  const prompt = readPrompt({ id: '', method: 'submit', attachments, fileAttachments }, 'any/model')!
+  const read = await readDocuments(prompt, inspectPdfBuffer)
+  return read.attachments.map(({ name, inText }) => [name, inText])
+}
+
+test('the pages of a short scan go along as pictures, and a PDF that nobody has read says so', async () => {
+  expect(await along({ 'scan.pdf': scan(2), 'letter.pdf': letter })).toEqual([
+    ['scan-page-1.jpg', undefined],
+    ['scan-page-2.jpg', undefined],
+    ['letter.pdf', true],
+  ])
+  expect(await along({ 'long.pdf': scan(5) })).toEqual([['long.pdf', false]])
+  const photos = Array.from({ length: 4 }, () => [undefined, undefined])
+  expect(await along({ 'scan.pdf': scan(3) }, 4)).toEqual([...photos, ['scan.pdf', false]])
+  vi.stubEnv('PATH', '')
+  expect(await along({ 'scan.pdf': scan(2) })).toEqual([['scan.pdf', false]])
+})

@@ -1,0 +1,57 @@
+import { mkdirSync } from 'node:fs'
+import path from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { folderIsAway } from '#shared/text/turn-refusals.ts'
+import { desktopShell } from '../base/shell.ts'
+import { startTestRuntime } from './runtime.fixture.ts'
+
+test('a chat of another device works here once its person says yes to its folder, and moves no other chat', async () => {
+  const { model, page, runtime, say } = await startTestRuntime({ answers: [['Done.'], ['Done.']] })
+  const blog = runtime.activeCwd
+  const shop = path.join(blog, 'shop')
+  mkdirSync(shop)
+  const chat = { id: 'shop', title: 'Shop', workspace: shop, updatedMs: 1, text: '' }
+  await runtime.engine.syncCloudConversationsToSearchIndex([chat])
+  const dialog = vi.spyOn(desktopShell.dialogs, 'message').mockResolvedValue(0)
+  onTestFinished(() => dialog.mockRestore())
+  const ask = async (conversationId: string, members = {}) => {
+    page.told.length = 0
+    say({ method: 'submit', conversationId, text: 'Plant a tree.', isRetry: true })
+    await page.hears({ kind: 'ended', conversationId, ...members })
+    return model.requests.at(-1)?.body.messages[0].content.includes(shop)
+  }
+
+  say({ method: 'setConversation', conversationId: 'shop' })
+  await vi.waitFor(() => expect(dialog).toHaveBeenCalledOnce())
+  await page.hears({ kind: 'cwd', cwd: shop, conversationId: 'shop' })
+  expect(runtime.activeCwd).toBe(blog)
+  await ask('shop', { text: `${folderIsAway}\n${shop}` })
+
+  const answer = Promise.withResolvers<number>()
+  dialog.mockReturnValue(answer.promise)
+  say({ method: 'setCwd', path: shop })
+  await vi.waitFor(() => expect(dialog).toHaveBeenCalledTimes(2))
+  say({ method: 'setConversation', conversationId: 'blog' })
+  answer.resolve(1)
+  await vi.waitFor(async () => expect((await runtime.engine.findPlace('shop')).isForeign).toBe(false))
+  expect(await ask('shop')).toBe(true)
+  expect(await ask('blog')).toBe(false)
+})
+
+test('a folder that a second start names opens with a new chat', async () => {
+  const { page, runtime, say } = await startTestRuntime({ answers: [['Done.']] })
+  const blog = runtime.activeCwd
+  const shop = path.join(blog, 'shop')
+  mkdirSync(shop)
+  say({ method: 'submit', conversationId: 'blog', text: 'Plant a tree.' })
+  await page.hears({ kind: 'ended', conversationId: 'blog' })
+  const dialog = vi.spyOn(desktopShell.dialogs, 'message').mockResolvedValue(0)
+  onTestFinished(() => dialog.mockRestore())
+  await runtime.beginChatIn(shop)
+  expect([runtime.activeCwd, runtime.engine.getActiveConversationId()]).toEqual([blog, 'blog'])
+  dialog.mockResolvedValue(1)
+  await runtime.beginChatIn(shop)
+  expect([runtime.activeCwd, runtime.engine.getActiveConversationId()]).toEqual([shop, ''])
+  expect((await runtime.engine.findPlace('blog')).folder).toBe(blog)
+  expect(page.told).toContain('new-chat')
+})

@@ -1,0 +1,24 @@
+import { readdir, realpath } from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
+
+/**
+ * Where an absolute path really leads, behind all symbolic links. One that doesn't exist yet leads to where its folder
+ * leads. A Mac writes "ä" as two characters: what looks the same is the same file.
+ */
+export async function resolveLinks(path: string): Promise<string> {
+  const parent = dirname(path)
+  return realpath(path).catch(async () => {
+    if (parent === path) return path
+    const folder = await resolveLinks(parent)
+    const found = join(folder, await entryLike(basename(path), folder))
+    // It may be a link itself.
+    return found === path ? path : resolveLinks(found)
+  })
+}
+
+async function entryLike(name: string, folder: string): Promise<string> {
+  const look = name.normalize('NFC')
+  if (look === name.normalize('NFD')) return name
+  const entries = await readdir(folder).catch((): string[] => [])
+  return entries.includes(name) ? name : (entries.find((entry) => entry.normalize('NFC') === look) ?? name)
+}

@@ -1,0 +1,24 @@
+import { expect, test } from 'vitest'
+import { encode, encodingOf } from './text-encoding.ts'
+
+test.each([
+  { encoding: 'windows-1252', text: '„Jäger“, 12 €\x81', size: 14 },
+  { encoding: 'utf-16le', text: '\uFEFFJäger, 12 €', size: 24 },
+  { encoding: 'utf-16be', text: '\uFEFFJäger, 12 €', size: 24 },
+  { encoding: 'utf-8', text: '\uFEFFJäger, 12 €', size: 17 },
+] as const)('$encoding is known again, and comes back as it was', ({ encoding, text, size }) => {
+  const bytes = encode(text, encoding)
+  expect([bytes.length, encodingOf(bytes)]).toEqual([size, encoding])
+  expect(new TextDecoder(encoding, { ignoreBOM: true }).decode(bytes)).toBe(text)
+})
+
+test('old letters are those that would all be broken in UTF-8', () => {
+  const of = (...bytes: (string | number)[]) =>
+    encodingOf(Buffer.concat(bytes.map((part) => (typeof part === 'string' ? Buffer.from(part) : Buffer.of(part)))))
+  expect(of('J', 0xe4, 'ger, Jäger')).toBe('utf-8')
+  expect(of('J', 0xe4, 'ger\0')).toBe('utf-8')
+  expect(of('Jäger is cut', 0xc3)).toBe('utf-8')
+  expect(of('caf', 0xe9)).toBe('windows-1252')
+  expect(() => encode('Jäger → 12', 'windows-1252')).toThrow('has no "→"')
+  expect(encodingOf(encode('Jäger', 'utf-16le'))).toBe('utf-16le')
+})

@@ -1,0 +1,51 @@
+import { port } from '#platform/page/index.ts'
+
+const meantAttributes = ['align', 'colspan', 'dir', 'href', 'rowspan', 'start']
+const controls = 'button, summary, svg, [hidden], .vx-sr-only, [data-slot="message-actions"], details:not([open]) > *'
+/** What their parts mean nothing without. */
+const surroundings = 'table, thead, tbody, tr, ol, ul, pre'
+
+/** What is copied of a conversation arrives in other programs as it means, not as it looks here. */
+export const CopyPlainly = port('chat/CopyPlainly', (transcript) => {
+  const copy = (event: ClipboardEvent) => {
+    const selection = getSelection()
+    const range = selection?.rangeCount && selection.getRangeAt(0)
+    if (!event.clipboardData || !range || range.collapsed) return
+    event.preventDefault()
+    event.clipboardData.setData('text/plain', selection.toString())
+    event.clipboardData.setData('text/html', plainHtml(range))
+  }
+  transcript.addEventListener('copy', copy)
+  return { detach: () => transcript.removeEventListener('copy', copy) }
+})
+
+function plainHtml(range: Range): string {
+  // The message field knows it by the class, and takes the text alone.
+  const copy = document.createElement('div')
+  copy.append(withSurroundings(range))
+  for (const control of copy.querySelectorAll(controls)) control.remove()
+  for (const element of copy.querySelectorAll<HTMLElement>('*')) {
+    const { textAlign } = element.style
+    for (const name of element.getAttributeNames()) {
+      if (!meantAttributes.includes(name)) element.removeAttribute(name)
+    }
+    if (textAlign) element.setAttribute('align', textAlign)
+  }
+  copy.className = 'vx-transcript'
+  return copy.outerHTML
+}
+
+function withSurroundings(range: Range): Node {
+  const { commonAncestorContainer: common } = range
+  let content: Node = range.cloneContents()
+  let around = common instanceof Element ? common : common.parentElement
+  // Of code, also a part of a line.
+  around = around?.closest('pre') ?? around
+  while (around?.matches(surroundings)) {
+    const copy = around.cloneNode()
+    copy.appendChild(content)
+    content = copy
+    around = around.parentElement
+  }
+  return content
+}
