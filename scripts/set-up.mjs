@@ -73,9 +73,12 @@ async function installPackages() {
   process.exit(1)
 }
 
-/** npm runs its scripts through a shell, and that keeps a SIGTERM to itself. */
+/**
+ * npm runs its scripts through a shell, and that keeps a SIGTERM to itself. Not for the program in a terminal, which people
+ * end by Ctrl+C: there, it's mostly an agent that ends the shell, since `pkill -f node` finds the word in its command line.
+ */
 function endWithNpm() {
-  if (!process.env.npm_lifecycle_event) return
+  if (!process.env.npm_lifecycle_event || (command === 'start' && process.stdin.isTTY)) return
   const shell = process.ppid
   const timer = setInterval(() => {
     if (process.ppid === shell) return

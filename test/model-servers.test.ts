@@ -33,6 +33,7 @@ async function start(make: Make, options: ForeignServerOptions = {}) {
     ask: (text: string) =>
       program.run<Ended>(`new Promise((resolve) => {
         let said = ''
+        globalThis.phase = ''
         VantrelDesktop.agent.onEvent((event) => {
           if (event.kind === 'reply') said += event.text
           if (event.phase) globalThis.phase = event.phase
@@ -94,12 +95,15 @@ test.each(['Mistral', 'silent'] as const)('a failed prompt and words in mid-turn
 })
 
 test('a server that still loads its model is waited for', async () => {
-  let isLoading = true
+  let isLoading = false
   const { ask, phase } = await start('llama.cpp', { isLoading: () => isLoading })
-  const turn = ask('What is a heron?')
-  await expect.poll(phase).toBe('Loading the model…')
-  isLoading = false
-  expect(await turn).toMatchObject({ ending: 'finished' })
+  for (const words of ['What is a heron?', 'And now, with another model?']) {
+    isLoading = true
+    const turn = ask(words)
+    await expect.poll(phase).toBe('Loading the model…')
+    isLoading = false
+    expect(await turn).toMatchObject({ ending: 'finished', said: expect.stringContaining(words) })
+  }
 })
 
 test('no picture that the server can not read ends a chat', async () => {

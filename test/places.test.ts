@@ -16,6 +16,7 @@ let backend: BackendPeer
 let cloud: CloudPeer
 let model: ChatModelPeer
 let program: OpenProgram | undefined
+let asked = 0
 const folder = (name: string) => path.join(root, name)
 const page = (name: string) => readFile(path.join(folder(name), 'index.html'), 'utf8').catch(() => '')
 
@@ -26,6 +27,7 @@ beforeAll(async () => {
   model = await startChatModelPeer({
     routes: { 'POST /v1/prefix/prewarm': {} },
     aside({ body }) {
+      asked++
       const { role, content } = body.messages.at(-1)
       const [, wanted] = role === 'user' ? (/Write (\w+)/.exec(JSON.stringify(content)) ?? []) : []
       return wanted ? [{ call: 'write', input: { path: 'index.html', content: wanted } }] : ['Done.']
@@ -98,7 +100,7 @@ test('where its folder is missing or was never opened, nothing changes until one
 
   for (const name of ['attic', 'barn']) {
     const laptop = await start('laptop', 'blog')
-    const before = model.requests.length
+    const before = asked
     await laptop.openChat(`Write ${name}`)
     await laptop.waitFor('app-thread', 'Done.')
     await laptop.say('Write three')
@@ -107,7 +109,7 @@ test('where its folder is missing or was never opened, nothing changes until one
     await start('laptop')
     await program!.openChat(`Write ${name}`)
     await program!.waitFor('app-thread', folderIsAway)
-    expect(model.requests.length).toBe(before)
+    expect(asked).toBe(before)
     expect([await page('blog'), existsSync(folder('attic'))]).toEqual(['', false])
   }
   expect(await page('barn')).toBe('barn')

@@ -40,7 +40,7 @@ export interface LocalServerFacade {
 export interface ExclusiveServers {
   readonly zuzurav: ServerOnDemand
   readonly ergo: ServerOnDemand
-  readonly qwen4: ServerOnDemand
+  readonly qwen4: ServerOnDemand & { ensureServerBaseUrl(use: { readonly isForTurn: boolean }): Promise<string> }
   readonly stopOthers: StopOtherServers
   /** Requests to the Qwen4 model go to another computer now. */
   readonly isRemoteQwen4Active?: () => boolean
@@ -72,7 +72,7 @@ export function createLocalSidecarExclusivity(servers: ExclusiveServers): LocalS
     async ensureQwen4ServerBaseUrl(sessionId) {
       if (!sessionId) refuseIfRemote('sidecar')
       await stopOthers('qwen4')
-      return qwen4.ensureServerBaseUrl()
+      return qwen4.ensureServerBaseUrl({ isForTurn: Boolean(sessionId) })
     },
     async restartQwen4Server(sessionId) {
       if (!sessionId) refuseIfRemote('restart')

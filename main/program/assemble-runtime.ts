@@ -222,7 +222,7 @@ export function assembleRuntime(world: World): DesktopRuntime {
       return folder.recent
     },
     applyWorkingDirectory: (path) => folder.open(path),
-    requestWorkingDirectory: (path) => folder.request(path),
+    requestWorkingDirectory: (path, conversationId) => folder.request(path, conversationId),
     pickWorkingDirectory: () => folder.pick(),
     beginChatIn: (path) => folder.beginChatIn(path),
 

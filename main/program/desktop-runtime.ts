@@ -94,7 +94,7 @@ export interface DesktopRuntime {
   /** False when it is no folder, or when the shown turn still works in the old one. */
   applyWorkingDirectory(folder: string): boolean
   /** For a folder that a page names: asks before it opens one that wasn't open before. */
-  requestWorkingDirectory(folder: string): Promise<FolderSwitch>
+  requestWorkingDirectory(folder: string, conversationId?: string): Promise<FolderSwitch>
   /** Lets the person choose one. */
   pickWorkingDirectory(): Promise<boolean>
   /** The window shows a new chat there, if the person knows the folder or says yes to it. */

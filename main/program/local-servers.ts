@@ -117,6 +117,7 @@ export async function promptAhead(
   { engine, harness, localServers, prefs }: Pick<DesktopRuntime, 'engine' | 'harness' | 'localServers' | 'prefs'>,
   turn: PrefixRequest,
 ): Promise<PromptOpening | undefined> {
+  if (!localServers.qwen4.mayReadAhead) return
   const isTavik = turn.model.providerID === tavikModel.providerID
   const reasoningEffort = isTavik ? thinkingBudgetForAttempt(0).reasoningEffort : prefs.localModelReasoningEffort
   await engine.start() // it knows the tools

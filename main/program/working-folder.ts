@@ -60,9 +60,12 @@ export class WorkingFolder {
     return true
   }
 
-  /** For a folder that a page names: a person has to know it, or say yes to it. */
-  async request(path: string): Promise<FolderSwitch> {
-    const { engine, windowBus } = this.#getRuntime()
+  /** For a folder that a page names: a person has to know it, or say yes to it. By default the shown chat goes there. */
+  async request(
+    path: string,
+    conversationId = this.#getRuntime().engine.getActiveConversationId(),
+  ): Promise<FolderSwitch> {
+    const { windowBus } = this.#getRuntime()
     const refuse = (reason: 'invalid' | 'busy' | 'canceled'): FolderSwitch => {
       windowBus.pushCwdStateToWeb()
       return { ok: false, reason }
@@ -70,7 +73,6 @@ export class WorkingFolder {
     const cwd = resolveDirectory(path)
     if (!cwd) return refuse('invalid')
     const prompted = !this.wasOpened(cwd)
-    const conversationId = engine.getActiveConversationId()
     const answer = prompted ? await this.#ask(cwd) : 'yes'
     if (answer !== 'yes') return refuse(answer)
     return this.#openFor(conversationId, cwd) ? { ok: true, cwd, prompted } : { ok: false, reason: 'apply_failed' }

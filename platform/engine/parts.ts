@@ -289,7 +289,7 @@ export interface FileJournal {
    */
   readonly around: <A>(call: Pick<ToolContext, 'sessionID'>, paths: readonly string[], change: () => A) => A
   /** The same for a change that takes longer: to be called before it. Gives what is to be called after it. */
-  readonly keep: (call: Pick<ToolContext, 'sessionID'>, keeps: KeptFiles) => () => void
+  readonly keep: (call: Pick<ToolContext, 'sessionID'>, keeps: KeptFiles) => Op<Op<void>>
   /** To be run once, beside everything else. */
   readonly forgetOld: Effect.Effect<void>
 }

@@ -36,14 +36,14 @@ function endsInFence(text: string): boolean {
 }
 
 /** Escaped characters and whole code spans, which hold no marks; then an open code span, and marks. */
-const pieces = /\\.|(`+)(?!`).*?[^`]\1(?!`)|(`+)|\*{1,3}|~~/g
+const pieces = /\\.|(`+)(?!`).*?[^`]\1(?!`)|(`+)|\*{1,3}|~~|~$/g
 
 function closeMarks(line: string): string {
   const open: Array<string> = []
   for (const { 0: mark, 2: openCode, index } of line.matchAll(pieces)) {
     const before = line[index - 1] ?? ' '
     const after = line.slice(index + mark.length)
-    if (openCode) return after.trim() ? line + openCode : closeAll(line.slice(0, index), open)
+    if (openCode) return after.trim() ? closeAll(line + openCode, open) : closeMarks(line.slice(0, index))
     if (!/^[*~]/.test(mark)) continue
     if (mark === open.at(-1) && /\S/.test(before)) open.pop()
     else if (after === '') return closeAll(line.slice(0, index), open)

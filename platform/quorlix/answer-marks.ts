@@ -40,7 +40,7 @@ export function readMarks(template: ChatTemplate): AnswerMarks {
   const { source } = template
   const [thinking, thought] = thoughtMarks.find(([mark]) => source.includes(mark)) ?? ['<think>', '</think>']
   const hasChannels = source.includes('<|channel|>')
-  const call = callMark(template)
+  const call = callMark(template, thought)
   return {
     thinking,
     thought,
@@ -50,7 +50,7 @@ export function readMarks(template: ChatTemplate): AnswerMarks {
 }
 
 /** Lets the template write a call: what stands before the tool's name begins with the mark. */
-function callMark(template: ChatTemplate): string | undefined {
+function callMark(template: ChatTemplate, thought: string): string | undefined {
   try {
     const prompt = template.render({ ...sampleConversation, messages: asked })
     const called = template.render(sampleConversation, false)
@@ -60,7 +60,10 @@ function callMark(template: ChatTemplate): string | undefined {
     if (name < 0) return
     // Both may go on with a mark of their own.
     const begun = called.slice(0, start).search(/<[^<>]*$/)
-    const written = called.slice(begun < 0 ? start : begun, name).trim()
+    const written = called
+      .slice(begun < 0 ? start : begun, name)
+      .replace(thought, '')
+      .trim()
     return written.includes('<tool_call>') ? undefined : /^(<[^>]*>|\[\w+\]|\S+)/.exec(written)?.[0]
   } catch {
     return undefined // it knows no tools

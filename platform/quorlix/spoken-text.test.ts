@@ -13,6 +13,7 @@ const templates = {
     '<｜Assistant｜><think>\n',
     `<｜tool▁calls▁begin｜><｜tool▁call▁begin｜>function<｜tool▁sep｜>{{ f.name }}\n\`\`\`json\n{{ '' + f.arguments }}\n\`\`\``,
   ],
+  'DeepSeek, new': ['<｜Assistant｜></think>', `\n\n<｜DSML｜tool_calls>\n<｜DSML｜invoke name="{{ f.name }}">`],
   'GPT-OSS': [
     '<|start|>assistant',
     ` to=functions.{{ f.name }}<|channel|>commentary json<|message|>{}<|call|>{# <|channel|>analysis<|message|> #}`,
@@ -59,6 +60,11 @@ test.each<[Family, string, { thought?: string; said: string }]>([
     'DeepSeek',
     `Hm.</think>\n\n<｜tool▁calls▁begin｜><｜tool▁call▁begin｜>function<｜tool▁sep｜>read\n\`\`\`json\n${input}\n\`\`\`<｜tool▁call▁end｜>`,
     { thought: 'Hm.', said: call },
+  ],
+  [
+    'DeepSeek, new',
+    '<｜DSML｜tool_calls>\n<｜DSML｜invoke name="read">\n<｜DSML｜parameter name="limit" string="false">5</｜DSML｜parameter>\n</｜DSML｜invoke>',
+    { said: '<tool_call><function=read><parameter=limit>5</parameter></function></tool_call>' },
   ],
   [
     'GPT-OSS',

@@ -35,7 +35,7 @@ export class SpokenText {
 
   end(): string {
     const text = this.#release(this.#held.length)
-    const calls = this.#mayBeCall ? callsIn(text, this.#tools) : []
+    const calls = this.#mayBeCall ? [...callsIn(text, this.#tools), ...taggedCallsIn(text, this.#tools)] : []
     return calls.length > 0 ? calls.map((call) => `<tool_call>${call}</tool_call>`).join('\n') : text
   }
 
@@ -73,6 +73,16 @@ function callsIn(text: string, tools: readonly string[]): string[] {
     calls.push(JSON.stringify({ name: found[1], arguments: input.value }).replaceAll('<', '\\u003c'))
   }
   return calls
+}
+
+/** Each `<invoke name="…">` of a tool, as Qwen writes it. Only the program knows which of its values are texts. */
+function taggedCallsIn(text: string, tools: readonly string[]): string[] {
+  const calls = text.matchAll(/<[^<>]*invoke name="([^"]+)">(.*?)<\/[^<>]*invoke>/gs)
+  return [...calls].flatMap(([, name = '', input = '']) => {
+    const values = input.matchAll(/<[^<>]*parameter name="([^"]+)"[^<>]*>(.*?)<\/[^<>]*parameter>/gs)
+    const parameters = [...values].map(([, key, value]) => `<parameter=${key}>${value}</parameter>`).join('')
+    return tools.includes(name) ? [`<function=${name}>${parameters}</function>`] : []
+  })
 }
 
 /** Gemma has a quotation mark of its own, and writes names without any. */

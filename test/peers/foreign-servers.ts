@@ -35,7 +35,7 @@ export async function startForeignServer(make: Make, { answer, isLoading = () =>
       const error = refuse(request.body)
       if (error) {
         refusals.push(error)
-        return { status: 400, error }
+        return { status: isLoading() ? 503 : 400, error }
       }
       asked.push(request.body)
       return say(answer?.(request) ?? answerHelpfully(request.body))
@@ -157,7 +157,7 @@ const rulesOf: Readonly<Record<Make, (isLoading: () => boolean) => Rules>> = {
       'GET /api/v0/models': list([
         { id: 'text-embedding-nomic', state: 'not-loaded' },
         { id: 'qwen3-4b', state: 'not-loaded' },
-        { id: 'qwen3-8b', state: 'loaded', loaded_context_length: windowSize },
+        { id: 'qwen3-8b', type: 'vlm', state: 'loaded', loaded_context_length: windowSize },
       ]),
     },
     refuse: (body) => unknownModel(body, ['qwen3-8b']) ?? tooLong(body),

@@ -7,7 +7,7 @@ import type { EngineHostContext } from '../context.ts'
 import { withFastAnswer } from '../events/fast-answers.ts'
 import { describeToolCall, toolCallEnd } from '../events/tool-call.ts'
 import { readTranscript } from '../events/transcript.ts'
-import { bindConversation, newConversationMetadata, sessionOf } from '../sessions.ts'
+import { bindConversation, newConversationMetadata, sessionFolder, sessionOf } from '../sessions.ts'
 import { syncConversationMirror } from './conversation-mirror.ts'
 import { outcomeOf, Refusal, shownSession } from './outcome.ts'
 
@@ -160,7 +160,7 @@ export const exportSessionMarkdown = Effect.fnUntraced(function* (ctx: EngineHos
     '',
     `- **Session ID:** \`${sessionID}\``,
     `- **Model:** \`${ctx.selectedModel}\``,
-    `- **Workspace:** \`${ctx.cwd}\``,
+    `- **Workspace:** \`${sessionFolder(ctx, sessionID)}\``,
     `- **Exported:** ${new Date().toISOString()}`,
     '',
   ]

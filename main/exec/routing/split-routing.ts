@@ -31,7 +31,7 @@ export interface SplitRoutingHost {
   applyPrefs(patch: Partial<DesktopPrefs>): Readonly<DesktopPrefs>
   readonly activeCwd: string
   /** Asks the person before it opens a folder that wasn't open before. */
-  requestWorkingDirectory(folder: string): Promise<{ readonly ok: boolean }>
+  requestWorkingDirectory(folder: string, conversationId?: string): Promise<{ readonly ok: boolean }>
   readonly windowBus: { pushIdeEventToWeb(event: IdeEvent): void }
   readonly engine: {
     getActiveConversationId(): string
@@ -178,8 +178,9 @@ export class SplitRouting implements Feature<ToolHost> {
     const conversation = this.conversationOf(conversationId)
     const chosen = target.trim() || 'local'
     if (chosen === 'local') {
-      const { ok } = folder.trim() ? await this.#current().requestWorkingDirectory(folder.trim()) : { ok: true }
-      if (!ok) throw new Error(`The folder ${folder.trim()} wasn't opened.`)
+      const here = folder.trim()
+      const { ok } = here ? await this.#current().requestWorkingDirectory(here, conversation) : { ok: true }
+      if (!ok) throw new Error(`The folder ${here} wasn't opened.`)
       stopped.throwIfAborted()
       await this.#unbind(conversation)
       this.#current().applyPrefs({ agentTavikExecutionTarget: 'local' })

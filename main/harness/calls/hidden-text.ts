@@ -35,9 +35,10 @@ function meantByWrite(own: readonly string[], { content }: ToolCallEvent['input'
 function meantByEdit(own: readonly string[], { newString, oldString }: ToolCallEvent['input']) {
   const wanted = linesOf(textOf(oldString) ?? '')
   const old = wanted.join('\n')
-  const [beginning = ''] = wanted[0]!.split(secretMark)
-  const found = own.flatMap((line, index) => {
-    if (!line.includes(beginning)) return []
+  const beginnings = wanted.map((line) => line.split(secretMark, 1)[0]!)
+  const found = own.flatMap((_, index) => {
+    // To look for secrets takes long.
+    if (!beginnings.every((beginning, n) => own[index + n]?.includes(beginning))) return []
     const lines = own.slice(index, index + wanted.length)
     const shown = shownAs(lines.join('\n'))
     return shown.includes(old) ? [{ lines, shown }] : []

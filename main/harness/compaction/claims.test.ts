@@ -33,6 +33,7 @@ test.each([
   ['Noch nicht all green: ein Test ist rot.', ''],
   ['テストはまだ all green ではありません。', ''],
   ['All tests pass in 5 µs, and `src/où.ts` is mended.', 'testsPass'],
+  ['All Jest tests pass.', 'testsPass'],
 ])('%s', (reply, claims) => {
   const found = Object.entries(claimsIn(reply)).flatMap(([kind, isClaimed]) => (isClaimed ? [kind] : []))
   expect(found.join(' ')).toBe(claims)

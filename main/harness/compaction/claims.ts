@@ -1,4 +1,4 @@
-import { hasOtherLanguage } from './english.ts'
+import { hasOtherLanguage } from '../core/english.ts'
 
 /** What an agent says of its work that can be looked up. */
 export interface Claims {

@@ -1,5 +1,5 @@
 import type { Verb } from '../../exec/effects/judged-effect.ts'
-import { hasOtherLanguage, isPlainEnglish } from '../compaction/english.ts'
+import { hasOtherLanguage, isPlainEnglish } from '../core/english.ts'
 
 /** How people order what leaves the computer or is kept for good, at the beginning of a clause. */
 const orders: Readonly<Record<Verb, RegExp>> = {

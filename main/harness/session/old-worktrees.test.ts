@@ -60,6 +60,14 @@ test.each<[string, boolean, (copy: Copy) => unknown]>([
   ['it holds a repository of its own', true, ({ git }) => git('init', '-q', 'inner')],
   ['the project has moved', true, ({ project }) => rename(project, `${project}-2`)],
   [
+    'it is locked',
+    true,
+    async ({ git, write }) => {
+      await write('gate.txt', 'open')
+      git('worktree', 'lock', '.')
+    },
+  ],
+  [
     'somebody has worked in it this week',
     true,
     async ({ copy, write }) => {

@@ -4,6 +4,10 @@ import { runQuarantineGit } from '../../tavik/core/quarantine.ts'
 import { madeAnew } from '../permission/losses.ts'
 
 const restMs = 7 * 24 * 60 * 60 * 1000
+/** Large copies have hundreds of thousands of files. */
+const removalLimitMs = 10 * 60 * 1000
+/** What git answers when it hasn't even begun. */
+const refused = 128
 
 /** The title of a commit that the program itself makes in a copy: all that isn't committed in the project. */
 export const baselineTitle = 'vx-delegate-baseline'
@@ -31,7 +35,7 @@ export async function packWorktree(copy: string, now = Date.now()): Promise<void
   const mark = await lstat(path.join(copy, '.git')).catch(() => undefined)
   if (!mark?.isFile() || now - mark.mtimeMs < restMs) return
   const [status, commits, project] = await Promise.all([
-    git('--no-optional-locks', 'status', '--porcelain', '-z', '--no-renames', '--ignored', '--untracked-files=all'),
+    git('--no-optional-locks', 'status', '--porcelain', '-z', '--no-renames', '--ignored=matching', '-uall'),
     git('log', '--format=%s', 'HEAD', '--not', '--branches', '--remotes', '--tags'),
     git('rev-parse', '--path-format=absolute', '--git-common-dir'),
   ])
@@ -49,8 +53,10 @@ export async function packWorktree(copy: string, now = Date.now()): Promise<void
   }
   const patch = changed.length > 0 ? await writePatch(copy) : 'none'
   if (!patch) return
-  const { ok } = await runQuarantineGit(project.stdout.trim(), ['worktree', 'remove', '--force', copy])
-  if (!ok && patch !== 'none') await rm(patch)
+  const remove = ['worktree', 'remove', '--force', copy]
+  const { code } = await runQuarantineGit(project.stdout.trim(), remove, { timeoutMs: removalLimitMs })
+  // After any other failure the copy may be half gone, and only the patch holds the work.
+  if (code === refused && patch !== 'none') await rm(patch)
 }
 
 /** Of a file, or of the folder from which it has gone. */

@@ -16,7 +16,8 @@ export interface Worktree {
   readonly worktreeCwd: string
 }
 
-const gitLimitMs = 10_000
+/** Large projects take minutes. */
+const gitLimitMs = 5 * 60 * 1000
 /** Of a copy without git. */
 const most = { entries: 20_000, bytes: 500 * 1024 * 1024 }
 const tooLarge =
@@ -84,7 +85,8 @@ async function fill(folder: string, from: string): Promise<boolean> {
   for (const entry of entries ?? []) {
     const source = path.join(entry.parentPath, entry.name)
     const target = path.join(folder, path.relative(from, source))
-    await (entry.isDirectory() ? mkdir(target) : copyFile(source, target))
+    // Some may be there already if git has come to no end.
+    await (entry.isDirectory() ? mkdir(target, { recursive: true }) : copyFile(source, target))
   }
   return entries !== undefined
 }

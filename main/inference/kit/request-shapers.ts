@@ -47,7 +47,9 @@ export function shapeQwen4Request(
         return withReadablePictures(stripUnsupportedMedia(messages, notice, true))
       }
       const notice = omitted(
-        'install the Qwen4 Vision companion (0.9 GB) in Local Models settings to enable image input',
+        options.foreignModel
+          ? 'the model on this server reads no images'
+          : 'install the Qwen4 Vision companion (0.9 GB) in Local Models settings to enable image input',
       )
       return replaceImageReadErrors(stripUnsupportedMedia(messages, notice), notice)
     }),

@@ -38,12 +38,15 @@ test.each([
   expect(JSON.parse(parsed!.argumentsJson)).toEqual({ [key]: value })
 })
 
-test('calls may be written as JSON, and what is no call is none', () => {
-  const parse = (text: string) => parseToolCallBlock(text, 'a')?.argumentsJson
+test('calls may be written as JSON or in pairs, and what is no call is none', () => {
+  const parse = (text: string) => parseToolCallBlock(text, 'a', types)?.argumentsJson
   expect(parse(' {"name": "read", "arguments": "{\\"path\\": 1}"} ')).toBe('{"path": 1}')
   expect(parse('{"name": "read", "parameters": {"path": "b"}}')).toBe('{"path":"b"}')
   expect(parse('<function = "read" >')).toBe('{}')
+  expect(parse('set\n<arg_key>count</arg_key>\n<arg_value>5</arg_value>\n')).toBe('{"count":5}')
+  expect(parse('set')).toBe('{}')
   expect(parse('{"arguments": {}}')).toBeUndefined()
+  expect(parse('word')).toBeUndefined()
 })
 
 interface Delta {

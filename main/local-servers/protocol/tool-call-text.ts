@@ -102,14 +102,25 @@ export function extractQwen4ToolCalls(content: string, types?: ToolParameterType
 /** Reads what stands between the tags of a block. Null when it is no call. */
 export function parseToolCallBlock(inner: string, id: string, types?: ToolParameterTypes): ExtractedToolCall | null {
   const element = /<function\s*=\s*"?([^">\s]*)"?\s*>([\s\S]*?)(?:<\/function>|$)/.exec(inner)
-  if (!element) return readJsonCall(inner.trim(), id)
+  if (!element) return readPairs(inner, id, types) ?? readJsonCall(inner.trim(), id)
   const [, name = '', body = ''] = element
-  if (!name) return null
+  const values = body.matchAll(/<parameter\s*=\s*"?([^">\s]*)"?\s*>([\s\S]*?)<\/parameter>/g)
+  return name ? callOf(name, values, id, types) : null
+}
+
+/** Some models write calls as `read<arg_key>path</arg_key><arg_value>notes.md</arg_value>`. */
+function readPairs(inner: string, id: string, types?: ToolParameterTypes): ExtractedToolCall | null {
+  const [, name = '', body = ''] = /^\s*([\w.-]+)\s*(<arg_key>[\s\S]*)?$/.exec(inner) ?? []
+  const values = body.matchAll(/<arg_key>([\s\S]*?)<\/arg_key>\s*<arg_value>([\s\S]*?)<\/arg_value>/g)
+  return types?.has(name) ? callOf(name, values, id, types) : null
+}
+
+function callOf(name: string, values: Iterable<RegExpExecArray>, id: string, types?: ToolParameterTypes) {
   const known = types?.get(name)
-  const values = [...body.matchAll(/<parameter\s*=\s*"?([^">\s]*)"?\s*>([\s\S]*?)<\/parameter>/g)].flatMap(
-    ([, key, value = '']) => (key ? [[key, coerceToolParameter(value, known?.get(key))]] : []),
+  const input = [...values].flatMap(([, key, value = '']) =>
+    key ? [[key, coerceToolParameter(value, known?.get(key))]] : [],
   )
-  return { id, name, argumentsJson: JSON.stringify(Object.fromEntries(values)) }
+  return { id, name, argumentsJson: JSON.stringify(Object.fromEntries(input)) }
 }
 
 /** Some models write calls as `{"name": …, "arguments": …}`. */

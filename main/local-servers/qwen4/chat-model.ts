@@ -47,7 +47,12 @@ function readModel(entry: unknown, loaded: readonly JsonRecord[]) {
   if (!name) return
   const atWork = loaded.find((one) => one.id === name || one.name === name)
   const size = model?.max_model_len ?? atWork?.context_length ?? atWork?.loaded_context_length
-  return { name, contextTokens: numberOf(size) || null, isLoaded: atWork !== undefined }
+  return {
+    name,
+    contextTokens: numberOf(size) || null,
+    isLoaded: atWork !== undefined,
+    ...(atWork?.type === 'vlm' && { takesPictures: true }),
+  }
 }
 
 /** Only Ollama tells what a model can do. */

@@ -196,11 +196,14 @@ test.each([
   const supervisor = await supervise({}, { VX_QUORLIX_QWEN4_URL: root })
   await supervisor.ensureServerBaseUrl()
   expect(supervisor.foreignModel).toMatchObject({ name, contextTokens, takesTools: true })
+  expect(supervisor.isVisionReady()).toBe(['llama.cpp', 'LM Studio'].includes(make))
   // Some know it only once the model is loaded.
   const messages = [{ role: 'user', content: 'Hello?' }]
   await fetch(`${url}/chat/completions`, { method: 'POST', body: JSON.stringify({ model: name, messages }) })
-  await supervisor.ensureServerBaseUrl()
+  expect(supervisor.mayReadAhead).toBe(true)
+  await supervisor.ensureServerBaseUrl({ isForTurn: true })
   expect(supervisor.getEffectiveContextTokens()).toBe(16_384)
+  expect(supervisor.mayReadAhead).toBe(false)
 })
 
 test('adapters are changed in the way that the server knows', async () => {

@@ -86,6 +86,7 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
   readonly #partsOf = forEachServer(() => this.resolvePaths())
   readonly #verdictOf = forEachServer(() => this.#options.getHardwareVerdict())
   readonly #nameOf = forEachServer(() => this.#options.getModelName?.() ?? 'Qwen4 35B-A3B')
+  #hasReadChat = false
   /** The address of the one that answered last, when this program hasn't started it. */
   #foreignServer: string | undefined
 
@@ -108,7 +109,8 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
   }
 
   /** Fails with a message for people. A prewarm that still runs gives way, unless the caller is one. */
-  ensureServerBaseUrl({ preservePrewarm = false } = {}): Promise<string> {
+  ensureServerBaseUrl({ isForTurn = false, preservePrewarm = false } = {}): Promise<string> {
+    if (isForTurn) this.#hasReadChat = true
     if (!preservePrewarm) this.abortActivePrewarm()
     const { server } = this.#state
     if (server && this.#sidecar.isRunning) return Promise.resolve(`${server.root}/v1`)
@@ -204,6 +206,11 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
   /** Present when a server of another make answers. */
   get foreignModel(): ForeignModel | undefined {
     return this.#state.server?.foreignModel
+  }
+
+  /** Many servers of other makes keep only what they have read last: a chat would go for a beginning that they know. */
+  get mayReadAhead(): boolean {
+    return !this.foreignModel || !this.#hasReadChat
   }
 
   isVisionReady(): boolean {

@@ -3,6 +3,7 @@ import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { redactBriefSecrets } from '../../base/brief-redaction.ts'
 import { type Environment, resolveLoginShellEnv } from '../../base/processes/login-shell-env.ts'
 import type { FileOperationLockManager } from '../../exec/workspace/file-locks.ts'
+import { harnessFolders } from '../../harness/folders.ts'
 import { type DelegateMode, normalizeDelegateMode } from '../core/delegate-calls.ts'
 import { type CascadeContext, evaluateTwoGateEscalation, type TaintState } from '../core/escalation.ts'
 import { type AuthorityDecision, evaluateDelegateGate } from '../core/gates.ts'
@@ -185,8 +186,8 @@ class Delegation {
   }
 
   async inCopy(): Promise<DelegationOutcome> {
-    const { onCopy, repoRootCwd, target } = this.#request
-    const copy = await createQuarantinedWorktree(repoRootCwd, target)
+    const { onCopy, parentSessionId, repoRootCwd, target } = this.#request
+    const copy = await createQuarantinedWorktree(repoRootCwd, target, harnessFolders().worktreesOf(parentSessionId))
     onCopy?.(copy.root)
     try {
       const outcome = await this.#workIn(copy)

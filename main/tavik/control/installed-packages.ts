@@ -2,14 +2,14 @@ import { copyFile, cp, mkdir, readdir, readlink, symlink } from 'node:fs/promise
 import path from 'node:path'
 import { runQuarantineGit } from '../core/quarantine.ts'
 
-const question = ['ls-files', '--others', '--ignored', '--exclude-standard', '--directory', '-z', '--']
+const listIgnored = ['ls-files', '--others', '--ignored', '--exclude-standard', '--directory', '-z', '--']
 
 /**
  * Git ignores installed packages, so a copy of a checkout has none, and no test would run there. It gets links to those of
  * the original. What is installed in the copy later changes the copy alone.
  */
 export async function linkInstalledPackages(checkout: string, copy: string): Promise<void> {
-  const { stdout } = await runQuarantineGit(checkout, [...question, ':(glob)**/node_modules'])
+  const { stdout } = await runQuarantineGit(checkout, [...listIgnored, ':(glob)**/node_modules'])
   const folders = stdout.split('\0').filter((name) => path.basename(name) === 'node_modules')
   await Promise.all(folders.map((folder) => linkEntries(path.join(checkout, folder), path.join(copy, folder))))
 }

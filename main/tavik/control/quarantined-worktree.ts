@@ -1,6 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { copyFile, lstat, mkdir, readdir, realpath, rm } from 'node:fs/promises'
-import { homedir } from 'node:os'
+import { access, constants, copyFile, lstat, mkdir, readdir, realpath, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import type { GitOptions } from '../../base/git/git.ts'
@@ -49,14 +48,27 @@ const commit = [
   ...['-c', 'commit.gpgSign=false', 'commit', '--allow-empty', '-qm', baselineTitle],
 ]
 
-/** Fails, and leaves nothing, when the copy wouldn't be whole. */
-export async function createQuarantinedWorktree(folder: string, label: string): Promise<QuarantinedWorktree> {
+/**
+ * Beside the checkout, or in `otherPlace` when nothing can be written there. Fails, and leaves nothing, when the copy wouldn't
+ * be whole.
+ */
+export async function createQuarantinedWorktree(
+  folder: string,
+  label: string,
+  otherPlace: string,
+): Promise<QuarantinedWorktree> {
   const start = await realpath(folder)
   const checkout = await realpath((await git(start, ['rev-parse', '--show-toplevel'])).stdout.trimEnd())
   const name = path.basename(checkout).replace(/[^\w.-]/g, '-')
   const stamp = `${Date.now()}-${randomBytes(3).toString('hex')}`
-  const root = await makeFolder(path.dirname(checkout), `${copyPrefix}${name}-${label}-${stamp}`)
-  await packOldCopies(path.dirname(root))
+  const beside = path.dirname(checkout)
+  const place = await access(beside, constants.W_OK).then(
+    () => beside,
+    () => otherPlace,
+  )
+  await mkdir(place, { recursive: true })
+  await packOldCopies(place)
+  const root = path.join(place, `${copyPrefix}${name}-${label}-${stamp}`)
   const remove = async () => {
     await runQuarantineGit(checkout, ['worktree', 'remove', '--force', root])
     await rm(root, { recursive: true, force: true }).catch((error) => logNonFatalError('tavik', error, 'remove-copy'))
@@ -83,18 +95,6 @@ export async function createQuarantinedWorktree(folder: string, label: string): 
   } catch (error) {
     await remove()
     throw error
-  }
-}
-
-/** Beside the checkout, as far as that folder can be written to. */
-async function makeFolder(beside: string, name: string): Promise<string> {
-  const [folder, other] = [beside, path.join(homedir(), '.vantrel/worktrees/helpers')].map((at) => path.join(at, name))
-  try {
-    await mkdir(folder!)
-    return folder!
-  } catch {
-    await mkdir(other!, { recursive: true })
-    return other!
   }
 }
 

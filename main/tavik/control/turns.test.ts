@@ -5,7 +5,7 @@ import { personLeaves } from '../../base/person.ts'
 import { startTestRuntime } from '../../program/runtime.fixture.ts'
 
 test('a script works in its own folder, and the window stays with whoever is typing there', async () => {
-  const { model, page, runtime, say } = await startTestRuntime({ answers: [['One.'], ['Two.'], ['Three.']] })
+  const { model, page, runtime, say } = await startTestRuntime({ answers: [['One.'], ['Two.'], ['Three.'], ['Four.']] })
   const blog = runtime.activeCwd
   const shop = path.join(blog, 'shop')
   mkdirSync(shop)
@@ -20,7 +20,10 @@ test('a script works in its own folder, and the window stays with whoever is typ
   say({ method: 'setConversation', conversationId: 'blog' })
   expect(await script({})).toMatchObject({ cwd: shop })
   expect(isInShop()).toBe(true)
-  expect((await runtime.engine.findPlace('blog')).folder).toBe('')
+  await script({ cwd: shop, executionHost: 'local' })
+  await runtime.splitRouting.applyExecutionTarget('local', blog, 'other')
+  const folderOf = async (id: string) => (await runtime.engine.findPlace(id)).folder
+  expect(await Promise.all(['blog', 'shop', 'other'].map(folderOf))).toEqual(['', shop, blog])
 
   personLeaves() // as after a restart
   await script({ syncUi: true })

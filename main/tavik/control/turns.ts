@@ -226,12 +226,14 @@ export class TavikTurns {
     const { delegations, engine, ui } = this.#current()
     const { bypassFastPath, executionCwd, executionHost, inferenceHost, prompt } = request
     const { id, model } = record
-    const named = namedFolder(request)
+    const isHere = executionHost?.trim() === 'local'
+    const named = namedFolder(isHere && executionCwd ? { cwd: executionCwd } : request)
     const cwd = named || (await engine.findPlace(id)).folder || ui.getActiveCwd()
     record.cwd = cwd
     this.#waiting.set(id, answer)
     if (inferenceHost) await ui.hosts.setInferenceTarget(inferenceHost, id)
-    if (executionHost) await ui.hosts.setExecutionTarget(executionHost, executionCwd ?? cwd, id)
+    // On this computer the prompt names the folder: that takes neither a question nor the window.
+    if (executionHost) await ui.hosts.setExecutionTarget(executionHost, isHere ? '' : (executionCwd ?? cwd), id)
     // To reach a host takes its time, and meanwhile the caller may have gone.
     if (this.#waiting.get(id) !== answer) return new Promise(() => {})
     const syncUi = this.#isFollowed(request.syncUi)

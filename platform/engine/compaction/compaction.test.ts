@@ -124,13 +124,16 @@ test('what is too long for the window ends no conversation', async () => {
   expect(outcome()).toBe('session.execution.succeeded')
 })
 
-test('a model that holds less than anybody knew goes on in the same turn', async () => {
+test.each([
+  ['with a status', (error: string) => ({ status: 400, error })],
+  ['when the answer has begun', (message: string) => [{ chunk: { error: { message } } }]],
+])('a model that holds less than anybody knew, and says so %s, goes on in the same turn', async (_, refuse) => {
   const read = { call: 'read', input: { path: 'long.txt' } }
   engine = await startTestEngine({
     answers: Array.from({ length: 24 }, (_, index) => (index % 4 === 3 ? ['Read.'] : [read])),
     aside({ body }) {
       if (Buffer.byteLength(JSON.stringify(body.messages)) / 4 > 8000) {
-        return { status: 400, error: "This model's maximum context length is 8000 tokens." }
+        return refuse("This model's maximum context length is 8000 tokens.")
       }
       return body.messages.at(-1).content.startsWith('Write the summary') ? ['They read.'] : undefined
     },

@@ -43,11 +43,16 @@ export function windowIsFull(context: ContextMessages, window: number, config: E
 }
 
 /** Each provider says in its own words that a request doesn't fit into the model's window. */
-const tooLong =
-  /context (length|size|window)|too long|tokens?\b.*(exceed|limit|maximum)|(exceed|limit|maximum)\b.*token/i
+const ofContext = /context (length|size|window)/i
+const ofLength = /too long|tokens?\b.*(exceed|limit|maximum)|(exceed|limit|maximum)\b.*token/i
 
-export const isTooLong = (error: { readonly message: string; readonly status?: number } | undefined) =>
-  (error?.status === 400 || error?.status === 413) && tooLong.test(error.message)
+export function isTooLong(error: { readonly message: string; readonly status?: number } | undefined): boolean {
+  if (!error) return false
+  const { message, status } = error
+  // Some say it when the answer has begun, and then there is no status.
+  if (status === undefined) return ofContext.test(message)
+  return (status === 400 || status === 413) && (ofContext.test(message) || ofLength.test(message))
+}
 
 /** The first message that stays as it is: the newest that fit, and at least what nobody has answered yet. */
 export function startOfTail({ messages }: ContextMessages, config: EngineConfig['compaction']): string | undefined {

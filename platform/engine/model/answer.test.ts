@@ -117,7 +117,7 @@ test('unknown fields add up', () => {
 })
 
 test.each([
-  [['<thi', 'nk>\nHm', 'm</th', 'ink>\n\nYes'], { thought: 'Hmm', text: 'Yes' }],
+  [['<thi', 'nk>\nHm', 'm</th', 'ink>\n', '\nYes'], { thought: 'Hmm', text: 'Yes' }],
   [['<think>Hmm'], { thought: 'Hmm', text: '' }],
   [['<', 'b>Use <think>'], { thought: '', text: '<b>Use <think>' }],
   [['<'], { thought: '', text: '<' }],

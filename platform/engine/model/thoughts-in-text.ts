@@ -8,28 +8,34 @@ export interface Said {
 
 /** Some servers leave a model's thoughts at the beginning of the text, between tags, which may come in pieces. */
 export function separateThoughts() {
-  let state: 'unknown' | 'thinking' | 'speaking' = 'unknown'
+  let state: 'unknown' | 'thinking' | 'thought' | 'speaking' = 'unknown'
   let held = ''
 
   /** What was held is given out, but for what may yet turn out to be a tag. */
   function release(isLast: boolean): Said {
     if (state === 'unknown') {
       const start = held.trimStart()
-      if (!isLast && opening.startsWith(start.slice(0, opening.length)) && start.length < opening.length) return nothing
+      if (!isLast && start.length < opening.length && opening.startsWith(start)) return nothing
       state = start.startsWith(opening) ? 'thinking' : 'speaking'
       if (state === 'thinking') held = start.slice(opening.length).trimStart()
     }
-    const end = state === 'thinking' ? held.indexOf(closing) : -1
-    if (end >= 0) {
-      const said = { thought: held.slice(0, end), text: held.slice(end + closing.length).trimStart() }
-      held = ''
-      state = 'speaking'
-      return said
+    if (state === 'thinking') {
+      const end = held.indexOf(closing)
+      if (end < 0) return { thought: take(held.length - (isLast ? 0 : beginningOf(closing, held))), text: '' }
+      const thought = take(end)
+      take(closing.length)
+      state = 'thought'
+      return { thought, text: release(isLast).text }
     }
-    const kept = state === 'thinking' && !isLast ? beginningOf(closing, held) : 0
-    const given = held.slice(0, held.length - kept)
-    held = held.slice(given.length)
-    return state === 'thinking' ? { thought: given, text: '' } : { thought: '', text: given }
+    if (state === 'thought') held = held.trimStart()
+    if (held) state = 'speaking'
+    return { thought: '', text: take(held.length) }
+  }
+
+  function take(length: number): string {
+    const text = held.slice(0, length)
+    held = held.slice(length)
+    return text
   }
 
   return {

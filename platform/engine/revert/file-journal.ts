@@ -7,52 +7,71 @@ import type { EngineStore } from '../store/store.ts'
 
 /** In bytes. Larger files aren't kept, and so not restored. */
 const largestFile = 10 * 1024 ** 2
-/** In bytes, of all that one change leaves. To store more would hold everything else up. */
+/** In bytes, of all that one change leaves. */
 const mostLeft = 3 * largestFile
+/** In bytes. To store more at once would hold everything else up. */
+const mostAtOnce = 512 * 1024
 /** Some file systems note times in steps of 2 s. */
 const clockStepMs = 2000
 
 export function makeFileJournal({ store: { fileChanges, write } }: { store: EngineStore }): FileJournal {
-  const keep: FileJournal['keep'] = ({ sessionID }, { paths, isWhole }) => {
+  const keep: FileJournal['keep'] = Effect.fnUntraced(function* ({ sessionID }, { paths, isWhole }) {
     const turnID = fileChanges.currentTurn(sessionID)
-    if (!turnID || paths.length === 0) return () => {}
+    if (!turnID) return Effect.void
     const started = Date.now()
-    const covered: ChangingFile[] = []
-    const others: { path: string; mark: string | undefined }[] = []
-    for (const path of paths) {
-      const before = contentOf(path)
-      if (before === 'not covered') others.push({ path, mark: markOf(path) })
-      else covered.push({ path, before })
+    /** A later command may make such a file anew without naming it, as one that sets up a database. */
+    const gone = fileChanges.deleted(sessionID).filter((path) => !markOf(path))
+    const begun: { path: string; id: number; isNew: boolean }[] = []
+    const begin = (files: readonly ChangingFile[]) => {
+      if (files.length === 0) return
+      const ids = fileChanges.begin(sessionID, turnID, files)
+      begun.push(...files.map(({ before, path }, index) => ({ path, id: ids[index]!, isNew: before === undefined })))
     }
-    const ids = fileChanges.begin(sessionID, turnID, covered)
-    const begun = covered.map(({ before, path }, index) => ({ path, id: ids[index]!, isNew: before === undefined }))
+    const others: { path: string; mark: string | undefined }[] = []
+    for (const portion of inPortions(paths.map((path) => ({ path })))) {
+      const covered: ChangingFile[] = []
+      for (const { content, path } of portion) {
+        if (content === 'not covered') others.push({ path, mark: markOf(path) })
+        else covered.push({ path, before: content })
+      }
+      yield* storeOp(() => begin(covered))
+      yield* Effect.yieldNow
+    }
 
-    return () => {
+    return Effect.gen(function* () {
       const changed = others.filter(({ path, mark }) => markOf(path) !== mark)
+      for (const { path } of changed) yield* storeOp(() => fileChanges.name(sessionID, turnID, path))
+      const again = gone.filter((path) => !paths.includes(path) && markOf(path))
+      yield* storeOp(() => begin(again.map((path) => ({ path, before: undefined }))))
       const isAllKept = isWhole && changed.every(({ path }) => markOf(path))
       // What is older than the change was moved to its place.
-      const mayGo = ({ writtenAt }: FoundFile) => isAllKept && writtenAt > started - clockStepMs
-      let room = mostLeft
-      write(() => {
-        for (const { path } of changed) fileChanges.name(sessionID, turnID, path)
-        for (const { id, isNew, path } of begun) {
-          const after = markOf(path) === folderMark ? undefined : contentOf(path, room)
-          if (after === 'not covered' || (isNew && after && !mayGo(after))) continue
-          room -= after?.data.length ?? 0
-          fileChanges.end(id, after?.data)
+      const mayGo = ({ data, writtenAt }: FoundFile, path: string) =>
+        (isAllKept && writtenAt > started - clockStepMs) || (gone.includes(path) && fileChanges.isKept(turnID, data))
+      let left = 0
+      for (const portion of inPortions(begun)) {
+        left += sizeOf(portion)
+        if (left > mostLeft) return
+        const end = () => {
+          for (const { content, id, isNew, path } of portion) {
+            const after = markOf(path) === folderMark ? undefined : content
+            if (after === 'not covered' || (isNew && after && !mayGo(after, path))) continue
+            fileChanges.end(id, after?.data)
+          }
         }
-      })
-    }
-  }
+        yield* storeOp(() => write(end))
+        yield* Effect.yieldNow
+      }
+    })
+  })
 
   return {
     keep,
     around(call, paths, change) {
-      const noteChange = keep(call, { paths, isWhole: true })
+      const noteChanges = Effect.runSync(keep(call, { paths, isWhole: true }))
       try {
         return change()
       } finally {
-        noteChange()
+        Effect.runSync(noteChanges)
       }
     },
     forgetOld: Effect.gen(function* () {
@@ -68,12 +87,29 @@ interface FoundFile extends FileContent {
   readonly writtenAt: number
 }
 
+type Found = FoundFile | undefined | 'not covered'
+
+/** Reads the files, but only as far as somebody asks for them. */
+function* inPortions<A extends { readonly path: string }>(files: readonly A[]): Generator<(A & { content: Found })[]> {
+  let portion: (A & { content: Found })[] = []
+  for (const file of files) {
+    portion.push({ ...file, content: contentOf(file.path) })
+    if (sizeOf(portion) < mostAtOnce) continue
+    yield portion
+    portion = []
+  }
+  yield portion
+}
+
+const sizeOf = (files: readonly { readonly content: Found }[]) =>
+  files.reduce((sum, { content }) => sum + (typeof content === 'object' ? content.data.length : 0), 0)
+
 /** Undefined when there is no file. */
-export function contentOf(path: string, room = largestFile): FoundFile | undefined | 'not covered' {
+export function contentOf(path: string): Found {
   try {
     const stats = statSync(path)
     // To read a pipe may take for ever.
-    const isCovered = stats.isFile() && stats.size <= Math.min(room, largestFile)
+    const isCovered = stats.isFile() && stats.size <= largestFile
     return isCovered ? { data: readFileSync(path), mode: stats.mode, writtenAt: stats.mtimeMs } : 'not covered'
   } catch (error) {
     return (error as NodeJS.ErrnoException).code === 'ENOENT' ? undefined : 'not covered'

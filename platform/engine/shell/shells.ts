@@ -92,10 +92,7 @@ export const makeShells = Effect.fnUntraced(function* (
 
   /** Gives what is to be done when the command has ended. */
   const keepFiles = (sessionID: string, { keeps = { paths: [], isWhole: true } }: ShellCreateEvent) =>
-    Effect.map(
-      storeOp(() => files.keep({ sessionID }, keeps)),
-      (noteChanges) => storeOp(noteChanges).pipe(logged('What a command did to files could not be stored.')),
-    )
+    Effect.map(files.keep({ sessionID }, keeps), logged('What a command did to files could not be stored.'))
 
   const watch = (id: string, process: ShellProcess, noteChanges: Effect.Effect<void>) =>
     Effect.promise(() => process.ended).pipe(

@@ -14,6 +14,10 @@ export interface FileChangeStore {
   readonly end: (changeID: number, after: Uint8Array | undefined) => void
   /** Notes only that a file was changed, so that it is named when the turn is to be taken back. */
   readonly name: (sessionID: string, turnID: string, path: string) => void
+  /** Files that the session has deleted and can still bring back. */
+  readonly deleted: (sessionID: string) => readonly string[]
+  /** Whether a file held this before the turn has changed it. */
+  readonly isKept: (turnID: string, data: Uint8Array) => boolean
   /** Changes of the turns from this message on, oldest first. With those of the subagents that worked meanwhile. */
   readonly since: (sessionID: string, messageID: string) => readonly FileChange[]
   readonly forget: (changes: readonly FileChange[]) => void
@@ -115,6 +119,12 @@ export function makeFileChangeStore({ sql, write }: Database): FileChangeStore {
       })
     },
     name,
+    // Beside `max`, SQLite gives the values of the row that has it.
+    deleted: (sessionID) =>
+      sql.all`SELECT path, after, max(id) FROM file_change WHERE session_id = ${sessionID} AND NOT forgotten
+        GROUP BY path HAVING after IS NULL`.map(({ path }) => String(path)),
+    isKept: (turnID, data) =>
+      sql.get`SELECT 1 FROM file_change WHERE message_id = ${turnID} AND before = ${hashOf(data)}` !== undefined,
     since,
     forget(changes) {
       write(() => {

@@ -22,6 +22,8 @@ export interface AppMessage {
   firstTokenAtMs?: number
   durationMs: number | null
   model?: string
+  /** Was chosen then for all other prompts, while `model` was meant for this one alone. */
+  usualModel?: string
   stats?: TurnStats
   /** What the turn does while nothing of it can be shown yet. */
   statusPhase?: string
@@ -159,7 +161,8 @@ export function goOnWith(
 export function addPrompt(
   { messages, nextSeq }: Pick<AppModel, 'messages' | 'nextSeq'>,
   { text, attachments, fileAttachments }: Pick<AppMessage, 'text' | 'attachments' | 'fileAttachments'>,
-  reply: Pick<AppMessage, 'startedAtMs' | 'model' | 'statusPhase' | 'statusDetail' | 'awaitedTurnId' | 'awaitedModel'>,
+  reply: Pick<AppMessage, 'startedAtMs' | 'model' | 'usualModel' | 'statusPhase' | 'statusDetail'> &
+    Pick<AppMessage, 'awaitedTurnId' | 'awaitedModel'>,
 ): Pick<AppModel, 'messages' | 'nextSeq'> {
   const empty = { activity: [], errorText: '', durationMs: null }
   const prompt: AppMessage = {

@@ -263,6 +263,12 @@ test('a failed turn is tried again with all that belonged to its prompt, and the
   expect(again.model.draft).toBe('Next')
   expect(again.model.messages).toMatchObject([{ text }, { errorText: '' }])
   expect(again.asked[0]).toMatchObject(['SubmitAppPrompt', { ...prompt, isRetry: true }])
+
+  const [asked, refused] = messages
+  const meant = { ...signedIn, messages: [asked!, { ...refused!, model: 'home', usualModel: signedIn.selectedModel }] }
+  const retried = (model: typeof meant) => tell(model, AppMsg.RetriedReply({ messageId: 'b' })).asked[0]?.[1]
+  expect(retried(meant)).toMatchObject({ model: 'home' })
+  expect(retried({ ...meant, selectedModel: 'other' })).toMatchObject({ model: undefined })
 })
 
 test('what was undone can be put back until something else is said', () => {

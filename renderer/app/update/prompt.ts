@@ -48,7 +48,10 @@ export const promptHandlers: AppHandlers<PromptMessages> = {
     const { text, attachments, fileAttachments } = messages[place]!
     const isRetry = messages.slice(place + 1).every(isEmptyReply)
     const before = isRetry ? set(model, { messages: messages.slice(0, place) }) : model
-    const step = submitPrompt(before, { text, attachments, fileAttachments, traits: { isRetry } }, page, fresh)
+    // Asks the same one again, unless the person has chosen another since.
+    const { model: asked, usualModel } = messages[index]!
+    const own = usualModel === model.selectedModel ? { model: asked } : {}
+    const step = submitPrompt(before, { text, attachments, fileAttachments, ...own, traits: { isRetry } }, page, fresh)
     return typeof step === 'string' ? tellRefusal(model, step) : step
   },
   FastPathEscalateRequested: (model, { prompt, ruleId }, { page }, fresh) => {

@@ -41,16 +41,17 @@ export function startTurn(model: AppModel, prompt: TurnPrompt, fresh: Fresh): Ap
   const shownText = redactCloudTunnelInvites(text)
   const tbench = attachments?.length || fileAttachments?.length ? null : parseTBenchCommand(text)
   const selectedModel = model.selectedModel.trim() || AGENT_TAVIK_MODEL_OPTION_ID
-  const ownModel = mentionedModel(prompt) ?? prompt.model
-  const answersWith = ownModel ?? selectedModel
+  const own = ownModel(prompt)
+  const answersWith = own ?? selectedModel
   const conversationId = model.conversationId || fresh.uuid()
   const activeTurnId = fresh.uuid()
   const shown = { text: shownText, attachments, fileAttachments }
+  const models = { model: answersWith, ...(own && { usualModel: selectedModel }) }
   const status = tbench ? tbenchStatusPhase(tbench) : startingStatus(model, answersWith)
   const summary = summaryOf(model, conversationId, prompt, shownText, fresh.now)
 
   const next = set(model, {
-    ...addPrompt(model, shown, { startedAtMs: fresh.now, model: answersWith, ...status }),
+    ...addPrompt(model, shown, { startedAtMs: fresh.now, ...models, ...status }),
     selectedModel,
     conversationId,
     activeTurnId,
@@ -79,7 +80,7 @@ export function startTurn(model: AppModel, prompt: TurnPrompt, fresh: Fresh): Ap
           text: withDelegationHint(model, text),
           attachments,
           fileAttachments,
-          model: ownModel,
+          model: own,
           recall: recallOf(model),
         }),
     isKeptInCloud(model) &&
@@ -123,8 +124,8 @@ const isDivided = (model: AppModel) =>
   model.messages.length > 0 &&
   isKeptInCloud(model) !== model.conversations.some(({ id, accountId }) => id === model.conversationId && accountId)
 
-/** A model that is mentioned answers this one prompt. */
-export const mentionedModel = (prompt: PromptParts): string | undefined => modelChip(prompt)?.refId
+/** What answers this one prompt, whatever is chosen. */
+export const ownModel = (prompt: TurnPrompt): string | undefined => modelChip(prompt)?.refId ?? prompt.model
 
 const modelChip = ({ chips = [] }: PromptParts) => chips.find(({ kind, refId }) => kind === 'model' && refId)
 
@@ -217,7 +218,7 @@ export function steerTurn(model: AppModel, prompt: TurnPrompt, fresh: Fresh): Ap
       text,
       attachments,
       fileAttachments,
-      model: mentionedModel(prompt),
+      model: ownModel(prompt),
       delivery: 'steer',
     }),
     FollowThread(),

@@ -16,7 +16,7 @@ import { canShowQwen4Viz } from '../model/shown-viz.ts'
 import { composePromptText } from './compose-prompt.ts'
 import { openModelPicker } from './model-choice.ts'
 import { openSettings } from './open-settings.ts'
-import { mentionedModel, startTurn, steerTurn, type TurnPrompt } from './start-turn.ts'
+import { ownModel, startTurn, steerTurn, type TurnPrompt } from './start-turn.ts'
 import { toggleViz } from './viz.ts'
 
 export interface PromptSubmission extends TurnPrompt {
@@ -88,7 +88,13 @@ export function submitPrompt(
   const isAsked = model.chatStates[model.conversationId] === 'waiting'
   if (action === 'steer' || isAsked) return canAnswer(model, parts) ? steerTurn(model, parts, fresh) : NEEDS_ACCOUNT
   const { conversationId, queuedFollowUps, selectedModel } = model
-  const queued = { ...parts, id: `q-${fresh.uuid()}`, conversationId, model: selectedModel, createdAtMs: fresh.now }
+  const queued = {
+    ...parts,
+    id: `q-${fresh.uuid()}`,
+    conversationId,
+    model: parts.model ?? selectedModel,
+    createdAtMs: fresh.now,
+  }
   return [set(model, { queuedFollowUps: [...queuedFollowUps, queued] })]
 }
 
@@ -101,7 +107,7 @@ function refuse(model: AppModel, prompt: TurnPrompt, { desktop }: PageFacts): Re
   const isWaiting = model.submitting || model.processingImages || model.loadingConversationId !== ''
   if (!isSignedInOrLocal(model.authState) || isWaiting || (!text && !hasImages)) return ''
 
-  const answersWith = mentionedModel(prompt) ?? model.selectedModel
+  const answersWith = ownModel(prompt) ?? model.selectedModel
   if (hasImages && modelRejectsImages(answersWith, model.localModel))
     return imageRejectionText(answersWith, model.localModel)
   if (model.streaming) return null
@@ -119,7 +125,7 @@ const TBENCH_ON_WEB = 'Terminal-Bench container practice (/tbench) is only avail
 const NEEDS_ACCOUNT = 'Log in for cloud models, or pick a local model.'
 
 const canAnswer = ({ authState, selectedModel }: AppModel, prompt: TurnPrompt) =>
-  authState !== 'local_only' || shouldBypassCloudAuthForSubmit(mentionedModel(prompt) ?? selectedModel)
+  authState !== 'local_only' || shouldBypassCloudAuthForSubmit(ownModel(prompt) ?? selectedModel)
 
 /** Puts a request into the composer that the person only has to send. */
 export const proposePrompt = (model: AppModel, text: string, page: PageFacts) =>

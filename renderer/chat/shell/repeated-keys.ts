@@ -9,8 +9,9 @@ export function stopRepeatedKeys(): () => void {
   let first: { readonly key: string; readonly target: EventTarget | null } = { key: '', target: null }
   let lastAt = 0
   const watch = (event: KeyboardEvent) => {
-    const { key, target, timeStamp } = event
-    const isRepeated = key === first.key && timeStamp - lastAt < SAME_WISH_MS
+    const { key, repeat, target, timeStamp } = event
+    // A key that is held repeats only after half a second.
+    const isRepeated = key === first.key && (repeat || timeStamp - lastAt < SAME_WISH_MS)
     lastAt = timeStamp
     if (!isRepeated) first = { key, target }
     const isInField = target instanceof Element && target.closest('[data-vx-editor]') !== null

@@ -86,9 +86,10 @@ test('Escape and Enter that are pressed twice mean nothing to the message field'
   const { heard } = atWork({ pendingPermissions: asks('ls', 'rm a') })
   /** So quickly, even on a busy machine. */
   const strike = (key: string, ...fields: (Element | null)[]) => {
-    for (const field of fields)
-      field!.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }))
+    for (const field of fields) press(key, field)
   }
+  const press = (key: string, field: Element | null, repeat = false) =>
+    field!.dispatchEvent(new KeyboardEvent('keydown', { key, repeat, bubbles: true, cancelable: true }))
   await hasFocus('app-input')
   await userEvent.keyboard('/')
   await expect.poll(() => document.querySelector('[role=listbox]')).not.toBeNull()
@@ -100,10 +101,12 @@ test('Escape and Enter that are pressed twice mean nothing to the message field'
   expect(heard).toEqual([])
 
   await userEvent.keyboard('half a message')
-  // The second one comes while the key is still held.
-  strike('Enter', answerTo('ls'), find('app-input'), find('app-input'))
+  strike('Enter', answerTo('ls'), find('app-input'))
+  const aMoment = () => new Promise((resolve) => setTimeout(resolve, 450))
+  await aMoment()
+  press('Enter', find('app-input'), true) // the key is still held
   expect(heard).toEqual([])
-  await new Promise((resolve) => setTimeout(resolve, 450))
+  await aMoment()
   strike('Enter', find('app-input'))
   expect(heard).toEqual(['prompt: /half a message'])
 })
