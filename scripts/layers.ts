@@ -48,7 +48,7 @@ const heights: Record<string, string[][]> = {
   ],
 }
 
-const pages = ['shared', 'gx3d', 'platform/page', 'platform/shell/urls.ts']
+const pages = ['shared', 'gx3d', 'platform/page', 'platform/shell/urls.ts', 'platform/engine/tools/guess-encoding.ts']
 
 /**
  * What a folder may import besides. Imports of another top folder, types included, need a line here and go by name

@@ -111,7 +111,7 @@ export interface HostConversation {
   /** How many prompts the fast path was asked for. */
   fastPathPrompts: number
   /** Prompts that nobody answers, and that a full disk didn't take either. */
-  readonly unstored: { readonly prompt: UnansweredPrompt; readonly reason: string }[]
+  readonly unstored: Set<{ readonly prompt: UnansweredPrompt; readonly reason: string }>
   /** Prompts on their way to the engine. */
   readonly underway: Set<Sending>
 }

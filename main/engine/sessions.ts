@@ -4,6 +4,7 @@ import type { EngineApi, EngineError } from '#platform/engine/index.ts'
 import { textOf } from '#shared/json/fields.ts'
 import type { Place } from '../memory/host-stores.ts'
 import type { EngineHostContext, HostConversation, HostSession } from './context.ts'
+import { noteUndone } from './undone-files.ts'
 
 /** The key under which the engine keeps a session's conversation, over restarts. */
 export const conversationMetadataKey = 'vantrelConversationId'
@@ -80,7 +81,7 @@ export function conversationOf(ctx: EngineHostContext, conversationId: string): 
     container: null,
     remoteExecution: null,
     fastPathPrompts: 0,
-    unstored: [],
+    unstored: new Set(),
     underway: new Set(),
   }
   ctx.conversations.set(conversationId, conversation)
@@ -129,6 +130,20 @@ export function bindConversation(ctx: EngineHostContext, conversationId: string,
 }
 
 /**
+ * Whether a conversation began in the account of somebody who isn't here. Their pages don't show it, but programs outside name
+ * theirs as they like, and may go on with one that they began for somebody else.
+ */
+export const isSomebodyElses = Effect.fnUntraced(function* (
+  { options }: EngineHostContext,
+  engine: EngineApi,
+  conversationId: string,
+): Effect.fn.Return<boolean, EngineError> {
+  const { data } = yield* engine.sessions.list({ metadata: { [conversationMetadataKey]: conversationId } })
+  const whose = data.map(({ metadata }) => textOf(metadata[accountMetadataKey]) ?? '')
+  return whose.length > 0 && !whose.some((accountId) => ['', options.whoIsHere?.()].includes(accountId))
+})
+
+/**
  * The session of a conversation, also one from an earlier run of the program and in whatever folder it works. A found
  * one is bound to the conversation.
  */
@@ -151,5 +166,6 @@ export const findConversationSession = Effect.fnUntraced(function* (
   session.cwd = session.isForeign ? foreign.folder : directory
   session.model = stored.model ? `${stored.model.providerID}/${stored.model.id}` : ''
   bindConversation(ctx, conversationId, stored.id)
+  if (stored.undone) noteUndone(conversationOf(ctx, conversationId), stored.undone)
   return stored.id
 })

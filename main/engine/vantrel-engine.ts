@@ -51,7 +51,7 @@ import { waitForIdle, waitForIdleTree } from './operations/wait-for-idle.ts'
 import type { VantrelEngineOptions } from './options.ts'
 import { findPlace, reachPlace } from './place.ts'
 import { moveConversation, setConversation, setCwd, setModel } from './selection.ts'
-import { beginningOf, conversationOf } from './sessions.ts'
+import { beginningOf, conversationOf, isSomebodyElses } from './sessions.ts'
 import { startEngine } from './start.ts'
 import { isAnyTurnActive } from './turns/active-turn.ts'
 import { interrupt } from './turns/interrupt.ts'
@@ -223,6 +223,12 @@ export class VantrelEngine {
     const folder = await Effect.runPromise(reach)
     if (!folder) throw new Error(folderIsAway)
     return folder
+  }
+
+  /** Whether a conversation began in the account of somebody who isn't here. */
+  async isSomebodyElses(conversationId: string): Promise<boolean> {
+    const ctx = this.#ctx
+    return Effect.runPromise(Effect.flatMap(startEngine(ctx), (engine) => isSomebodyElses(ctx, engine, conversationId)))
   }
 
   /** Chooses the folder of a conversation that the window needn't show. */

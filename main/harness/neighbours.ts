@@ -65,6 +65,8 @@ export interface DelegateOrchestrator {
     readonly signal: AbortSignal
     /** Hears of the copy of the project in which the other agent works. */
     readonly onCopy: (folder: string) => void
+    /** Called before its work lands in these files. Gives what is to be called after it. */
+    readonly keepFiles: (paths: readonly string[]) => Promise<() => Promise<void>>
   }): Promise<{
     readonly ok: boolean
     readonly summaryText: string

@@ -5,6 +5,8 @@ import type { ProviderCallbacks } from './kit/callbacks.ts'
 const longestWaitMs = 60_000
 /** Somebody notices it. */
 const longWaitMs = 4000
+/** Between two looks whether a provider can be reached again, at most. */
+const longestOutageWaitMs = 30_000
 
 /** Sends a request again after the usual time, but not before the provider wants it. A person learns how long that is. */
 export function retryLater(
@@ -20,9 +22,29 @@ export function retryLater(
   const delayMs = Math.max(usualMs, retryAfterMs)
   if (retryAfterMs > usualMs || delayMs >= longWaitMs) {
     const detail = `Next try in ${Math.ceil(delayMs / 1000)} s`
-    onTurnStatus?.({ phase: 'The provider is busy…', detail, sessionId })
+    onTurnStatus?.({ phase: 'Provider is busy', detail, sessionId })
   }
   return { retry: true, delayMs }
+}
+
+/** Nobody has got the request, so it can be sent for as long as it takes. These are the words of the system. */
+export const isUnreachable = (message: string): boolean =>
+  /^fetch failed: (?:connect |getaddrinfo |Connect Timeout|Proxy Connection failed|E(?:CONNREFUSED|NOTFOUND|AI_AGAIN|NETUNREACH|HOSTUNREACH|TIMEDOUT)$)/.test(
+    message,
+  ) || /^The proxy has refused the connection \(HTTP 50\d\)/.test(message)
+
+/** Also in mid-answer, when the provider has got the request. */
+export const isConnectionLost = (message: string): boolean => /^(?:fetch failed|terminated)\b/.test(message)
+
+/** For a provider who can't be reached: goes on once there is a network again. */
+export function retryWhenReachable(
+  { attempt, sessionID: sessionId }: SessionHooks['retry'],
+  provider: string,
+  { onTurnStatus }: Pick<ProviderCallbacks, 'onTurnStatus'>,
+): SessionHooks['retry']['decision'] {
+  // Of a phase with more than three words people would read only "Working".
+  onTurnStatus?.({ phase: 'No connection', detail: `${provider} can't be reached. Goes on by itself`, sessionId })
+  return { retry: true, delayMs: Math.min(500 * 2 ** (attempt - 1), longestOutageWaitMs) }
 }
 
 function inWords(ms: number): string {

@@ -18,6 +18,8 @@ export interface ConversationArchive {
   readonly isListed: (conversationId: string, searchDbPath?: string) => boolean
   /** Where a conversation works that the engine doesn't know: one of another device, or one that was lost there. */
   readonly placeOf: (conversationId: string, searchDbPath?: string) => Place | undefined
+  /** Has the tools of a copy run on the same computer as those of its original. */
+  readonly copyHost: (original: string, copy: string) => Promise<void>
   /** All conversations have been saved again. */
   readonly noteComplete: (searchDbPath?: string) => void
   /** Takes in what other devices have, but for those that this computer has itself. */

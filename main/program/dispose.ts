@@ -3,7 +3,7 @@ import type { DesktopRuntime } from './desktop-runtime.ts'
 
 /** Ends everything that the program has started. A step that fails is reported and keeps none of the others back. */
 export async function disposeDesktopRuntime(runtime: DesktopRuntime): Promise<void> {
-  const { authManager, features, localKeyManager, logger, store, typedCommands } = runtime
+  const { authManager, chatStates, features, localKeyManager, logger, store, typedCommands } = runtime
   const attempt = async (name: string, step: () => unknown) => {
     try {
       await step()
@@ -14,6 +14,7 @@ export async function disposeDesktopRuntime(runtime: DesktopRuntime): Promise<vo
 
   await attempt('dock badge', () => desktopShell.app.setBadge(0))
   await attempt('account', () => authManager.dispose())
+  chatStates.cutOff()
   typedCommands.interrupt()
   await features.close()
   await attempt('keys', () => localKeyManager?.dispose())

@@ -6,6 +6,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import type { ChatModelOptions } from '#test/peers/chat-model.ts'
 import { startTailnetPeer } from '#test/peers/tailnet.ts'
 import { personLeaves } from '../base/person.ts'
+import { conversationArchive } from '../memory/transcripts/conversation-archive.ts'
 import { startTestRuntime } from './runtime.fixture.ts'
 
 /** The program, and another computer that it finds. `type` gives the answer to what a person says. */
@@ -95,6 +96,21 @@ test('a stopped command changes nothing, however late the other computer is foun
   expect(lab.workspaceRequests).toEqual([])
 })
 
+test('what branches off a chat on another computer works there, too', async () => {
+  const there = await mkdtemp(path.join(tmpdir(), 'vantrel-there-'))
+  onTestFinished(() => rm(there, { recursive: true }))
+  const look = [{ call: 'shell', input: { command: 'pwd' } }]
+  const { model, runtime, type } = await startBoth({ answers: [look, ['One.'], look, ['Two.'], look, ['Three.']] })
+  await type(`/exec lab ${there}`)
+  expect(await type('Look around there.')).toBe('One.')
+  runtime.engine.setConversation('c1')
+  expect(await runtime.engine.askSideQuestion('Where are we?')).toEqual({ ok: true, answer: 'Two.' })
+  expect(await runtime.engine.forkSession({ conversationId: 'fork', originalId: 'c1' })).toMatchObject({ ok: true })
+  expect(await type('Look around again.', 'fork')).toBe('Three.')
+  const seen = model.requests.map(({ body }) => body.messages.at(-1)).filter(({ role }) => role === 'tool')
+  expect(seen.map(({ content }) => content)).toEqual([there, there, there])
+})
+
 test('commands and edits happen on the other computer until the tools are brought back', async () => {
   const there = await mkdtemp(path.join(tmpdir(), 'vantrel-there-'))
   onTestFinished(() => rm(there, { recursive: true }))
@@ -139,6 +155,10 @@ test('commands and edits happen on the other computer until the tools are brough
   const [, , , patched, ran] = said.filter(({ role }) => role === 'tool').map(({ content }) => content)
   expect(ran).toContain('if x:\n    two\noops\n[exit code: 3]')
   expect(patched).toContain("`patch` can't reach lab")
+  expect(await runtime.engine.revertLastTurn({ conversationId: 'c1' })).toEqual({
+    ok: false,
+    error: "This turn has changed things on lab. They can't be undone.",
+  })
 
   const requests = lab.workspaceRequests.length
   expect(await type('/exec', 'c2')).toContain('(**Tools**): **local**')
@@ -174,4 +194,15 @@ test('a chat goes on at the other computer when its host starts anew, and nowher
   await type('/exec local')
   expect(await type('Go on.')).toBe('Done.')
   expect(existsSync(path.join(runtime.activeCwd, 'here'))).toBe(true)
+})
+
+test('whoever brings a chat back while its computer is looked for stays here', async () => {
+  const { promise: isFound, resolve: find } = Promise.withResolvers<void>()
+  const { runtime, type } = await startBoth({}, {}, isFound)
+  await conversationArchive.keepHost('c1', { host: 'lab', folder: tmpdir() })
+  const turns = [1, 2].map(() => runtime.splitRouting.comeBack('c1'))
+  expect(await type('/exec local')).toContain('switched to **local**')
+  find()
+  await Promise.all(turns)
+  expect(await type('/exec')).toContain('(**Tools**): **local**')
 })

@@ -1,6 +1,7 @@
 import { Layer } from 'effect'
 import { Component, type ComponentChildren, render } from 'preact'
 import type { ComponentType, EventProps, Message } from './component.tsx'
+import { takeDoubleClicksForOne } from './double-click.ts'
 import type { Place, Program } from './instance.ts'
 import { drawTree, post } from './loop.ts'
 import type { AnyMessage, Shape } from './message.ts'
@@ -23,9 +24,9 @@ export function mount<S extends Shape>(
 ): Mounted<S> {
   const { page, close } = openPage(services)
   const program: Program = { page, kept: new Map(), root: null }
-  const stopReturning = returnFocus(element)
+  const habits = [returnFocus(element), takeDoubleClicksForOne()]
   const unmount = () => {
-    stopReturning()
+    for (const stop of habits) stop()
     drawTree(() => render(null, element))
     return close()
   }

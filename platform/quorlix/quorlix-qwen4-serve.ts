@@ -1,5 +1,6 @@
 #!/usr/bin/env node
 import { once } from 'node:events'
+import { existsSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { readCommandLine, type ServerOptions } from './command-line.ts'
@@ -7,6 +8,8 @@ import { answerRequest, sendJson } from './http-api.ts'
 import type { LocalModel } from './local-model.ts'
 
 const MISSING_PACKAGES = 'missing packages'
+/** By these Linux offers graphics cards. */
+const CARD_FILES = ['/dev/dri', '/dev/nvidiactl', '/dev/dxg']
 
 // The model's packages are imported late, because they may not be installed.
 try {
@@ -29,6 +32,9 @@ function isIncomplete(error: unknown): boolean {
 
 /** Without its packages the server sees none; whoever asks can still ask the system. */
 async function hardware(): Promise<object> {
+  // The program asks at each start, and to load the engine takes seconds.
+  const hasNoCard = process.platform === 'linux' && !CARD_FILES.some((file) => existsSync(file))
+  if (hasNoCard) return { schema_version: 2, ok: false, backend: 'none' }
   try {
     const { describeHardware } = await import('./hardware.ts')
     return await describeHardware()

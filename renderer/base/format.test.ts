@@ -6,7 +6,8 @@ test('sizes, rates, durations and money', () => {
   const sizes = [0, 999, 1000, 999_999, 1_000_000, 1_500_000_000]
   expect(sizes.map(formatBytes)).toEqual(['0 B', '999 B', '1 KB', '1000 KB', '1.0 MB', '1.50 GB'])
   expect([Number.NaN, 400_000, 2_340_000].map(formatBytesPerSec)).toEqual(['0 MB/s', '400 KB/s', '2.3 MB/s'])
-  expect([null, 0, 59, 59.2, 250, 3600, 7500].map(formatEtaSeconds)).toEqual([
+  expect([null, 0, 1e10, 59, 59.2, 250, 3600, 7500].map(formatEtaSeconds)).toEqual([
+    '',
     '',
     '',
     '59s',

@@ -19,9 +19,12 @@ export function countOf(count: number, noun: string): string {
   return `${whole} ${noun}${whole === 1 ? '' : 's'}`
 }
 
+/** What seems to take longer has only stopped for a moment. */
+const LONGEST_SECONDS = 30 * 24 * 3600
+
 /** How long something will still take: `2h 5m`, `4m 10s`, `59s`; nothing when that isn't known. */
 export function formatEtaSeconds(seconds: number | null): string {
-  if (seconds === null || !isPositive(seconds)) return ''
+  if (seconds === null || !isPositive(seconds) || seconds > LONGEST_SECONDS) return ''
   const whole = Math.ceil(seconds)
   const [h, m, s] = [Math.floor(whole / 3600), Math.floor((whole % 3600) / 60), whole % 60]
   if (h > 0) return `${h}h ${m}m`

@@ -44,6 +44,7 @@ test.each([
       conversationId: 'c',
       text: 'a'.repeat(70),
       title: 'a'.repeat(60),
+      cwd: '',
       model: 'agent-tavik/agent-tavik',
       focusConversation: false,
     },

@@ -58,6 +58,7 @@ const readers: { readonly [K in Kind]?: (told: JsonRecord) => EventOf<K> | null 
       text: prompt,
       model: textOf(told.model) ?? AGENT_TAVIK_MODEL_OPTION_ID,
       title: textOf(told.title) ?? prompt.slice(0, AS_TITLE),
+      cwd: textOf(told.cwd) ?? '',
       focusConversation: told.focusConversation === true,
     }
   },

@@ -67,9 +67,9 @@ export function swarmTransferStatusLine(transfer: SwarmTransfer): string {
 }
 
 /** `4m 10s left`; nothing while that isn't known. */
-function timeLeft({ downloadBytesPerSec, totalBytes, verifiedBytes }: SwarmTransfer): string | false {
-  const left = totalBytes - verifiedBytes
-  return downloadBytesPerSec > 0 && left > 0 && `${formatEtaSeconds(left / downloadBytesPerSec)} left`
+function timeLeft({ downloadBytesPerSec, totalBytes, verifiedBytes }: SwarmTransfer): string {
+  const eta = formatEtaSeconds((totalBytes - verifiedBytes) / downloadBytesPerSec)
+  return eta && `${eta} left`
 }
 
 /** What there is to say, in one line. */

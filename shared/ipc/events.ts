@@ -116,6 +116,8 @@ export type AgentWorkerEvent =
       text: string
       model: string
       title: string
+      /** Where the conversation works. */
+      cwd: string
       focusConversation: boolean
     }
   | ({ kind: 'programmatic_ui_sync'; selectedModel?: string } & OfConversation)

@@ -78,10 +78,10 @@ const foldersIn = (searchPath = '') => searchPath.split(':')
 
 /** What a shell has set up when a person logs in, or null. Without the program's own keys, which no other may get. */
 export async function probeLoginShellEnv(shell: string, limitMs = probeLimit): Promise<Environment | null> {
-  // Many tools set themselves up only for shells that people type into.
-  for (const mode of ['-il', '-l']) {
-    const output = await runShell(shell, [mode, '-c', 'env -0'], limitMs / 2)
-    const env = parseEnvironment(output)
+  // Many tools set themselves up only for shells that people type into. Some take seconds for that, so both begin at once.
+  const outputs = ['-il', '-l'].map((mode) => runShell(shell, [mode, '-c', 'env -0'], limitMs))
+  for (const output of outputs) {
+    const env = parseEnvironment(await output)
     for (const name of [...privateVariables, 'VX_SPARK_MNEMONIC']) delete env[name]
     if (Object.keys(env).length > 0) return env
   }

@@ -1,13 +1,14 @@
-import { setImmediate as letOthersWork } from 'node:timers/promises'
 import { Effect } from 'effect'
 import type { AssistantMessage, EngineApi, EngineError, EngineSessionMessage } from '#platform/engine/index.ts'
 import { textOf } from '#shared/json/fields.ts'
-import { pieceSize, readWholeTranscript } from '../../harness/core/read-transcript.ts'
 import { withFastAnswer } from './fast-answers.ts'
 
 /** What was said in a session, or what followed one of its messages. */
 export const readTranscript = (engine: EngineApi, sessionID: string, after?: string) =>
-  Effect.map(readWholeTranscript(engine.sessions, sessionID, after), shownMessages)
+  Effect.map(engine.sessions.context({ sessionID, after }), shownMessages)
+
+/** So many messages are read at once until there is a prompt among them. */
+const pieceSize = 200
 
 export interface TranscriptEnd {
   readonly messages: readonly EngineSessionMessage[]
@@ -30,7 +31,6 @@ export const readTranscriptEnd = Effect.fnUntraced(function* (
     read = [...piece, ...read]
     if (piece.length < pieceSize) return { messages: shownMessages(read) }
     if (prompt >= 0) return { messages: shownMessages(read.slice(prompt)), earlier: read[prompt]!.id }
-    yield* Effect.promise(() => letOthersWork())
   }
 })
 

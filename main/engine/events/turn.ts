@@ -16,6 +16,7 @@ import {
   recordTurnDeltaTiming,
   recordTurnUsage,
 } from '../turns/active-turn.ts'
+import { noteUndone } from '../undone-files.ts'
 import { releaseSessions } from '../work/leave-memory.ts'
 import { isSignature } from './activity.ts'
 import { isPreemption } from './transcript.ts'
@@ -56,7 +57,8 @@ export function followTurn(ctx: EngineHostContext, session: HostSession, event: 
     case 'session.reverted': {
       const { messageID: _, sessionID, ...reverted } = event.data
       ctx.emit({ kind: 'reverted', ...reverted, ...ofConversation(ctx, sessionID) })
-      if (reverted.keepsWords) noteFilesUndone(ctx, sessionID, reverted)
+      const conversation = conversationOf(ctx, resolveConversationForSession(ctx, sessionID))
+      if (reverted.keepsWords) noteUndone(conversation, reverted.putBack ? undefined : reverted)
       else runInBackground(ctx, 'mirror-reverted', mirrorReverted(ctx, sessionID))
       break
     }
@@ -81,21 +83,6 @@ const mirrorReverted = Effect.fnUntraced(function* (ctx: EngineHostContext, sess
   const isAnythingLeft = ctx.engine && (yield* ctx.engine.sessions.context({ sessionID, last: 1 })).length > 0
   if (isAnythingLeft) yield* syncConversationMirror(ctx, sessionID)
 })
-
-const filesUndone = 'The user has undone what your last turn did to files: they are as they were before it.'
-
-/** The model still reads that it has changed them. */
-function noteFilesUndone(ctx: EngineHostContext, sessionId: string, { putBack, skippedFiles }: RevertedFiles): void {
-  const { notes } = conversationOf(ctx, resolveConversationForSession(ctx, sessionId))
-  const told = notes.findIndex((note) => note.startsWith(filesUndone))
-  if (told >= 0) notes.splice(told, 1)
-  if (putBack) return
-  const others =
-    skippedFiles.length > 0 ? ` Not these, which somebody has changed since: ${skippedFiles.join(', ')}` : ''
-  notes.push(filesUndone + others)
-}
-
-type RevertedFiles = Pick<EngineEventData['session.reverted'], 'putBack' | 'skippedFiles'>
 
 /** The prompt that began the turn needs no word. */
 function notePromptRead(ctx: EngineHostContext, { id, turn }: HostSession, promptId: string): void {

@@ -7,6 +7,7 @@ import type { ArchivedConversation } from '../../memory/host-stores.ts'
 import { heard, startTestHost } from '../engine-host.fixture.ts'
 import { findPlace } from '../place.ts'
 import { setConversation, setCwd } from '../selection.ts'
+import { isSomebodyElses } from '../sessions.ts'
 import { startEngine } from '../start.ts'
 import { keepFastAnswer } from '../turns/keep-fast-answer.ts'
 import { sendPrompt } from '../turns/send-prompt.ts'
@@ -15,6 +16,7 @@ import { getConfigFilePath } from './mcp-servers.ts'
 import { readConversation } from './session-context.ts'
 import { compactSession, exportSessionMarkdown, forkSession, putBackTurn, revertLastTurn } from './shown-session.ts'
 import { askSideQuestion } from './side-question.ts'
+import { readLedgerOf } from './symbolic-ledger.ts'
 import { waitForIdle, waitForIdleTree } from './wait-for-idle.ts'
 
 let host: Awaited<ReturnType<typeof startTestHost>>
@@ -168,6 +170,7 @@ test('a conversation is kept when it has come to rest, with the subagents that w
     isIncomplete: () => false,
     isListed: () => true,
     placeOf: () => undefined,
+    copyHost: async () => {},
     noteComplete() {},
     saveCloud: async () => ({ total: 0, reindexedCount: 0 }),
     forgetCloud: async () => {},
@@ -227,6 +230,17 @@ test('with the words in a cloud only files are taken back, and the next request 
   expect(await reverted).toMatchObject({ keepsWords: true, conversationId: 'one' })
   expect(await readFile(letter, 'utf8')).toBe('Old')
 
+  // Whoever opens the chat anew sees only that it can be undone.
+  await host.restart()
+  await runPromise(startEngine(host.ctx))
+  setConversation(host.ctx, 'one')
+  const again = { conversationId: 'one', prompt: '/llm Write to Ann' }
+  expect(await runPromise(revertLastTurn(host.ctx, again))).toMatchObject({ ok: true })
+  expect(await runPromise(putBackTurn(host.ctx, 'one'))).toMatchObject({ ok: true })
+  expect(await readFile(letter, 'utf8')).toBe('Dear Ann')
+  expect(await runPromise(revertLastTurn(host.ctx, again))).toMatchObject({ ok: true })
+  await host.restart()
+
   await host.ask('And now?', inOne)
   const told = JSON.stringify((await host.model.request(3)).body.messages)
   expect(told).toContain('Write to Ann')
@@ -236,4 +250,23 @@ test('with the words in a cloud only files are taken back, and the next request 
   await runPromise(putBackTurn(host.ctx))
   await host.ask('Thanks', inOne)
   expect(JSON.stringify((await host.model.request(4)).body.messages.at(-1))).not.toContain('undone')
+})
+
+test('whoever comes next reads nothing of a conversation that began in an account, also by its name', async () => {
+  let here: string | undefined = 'ada'
+  const whoIsHere = () => here
+  host = await startTestHost({ answers: [['One.'], ['Two.']], host: { whoIsHere, getAccountId: whoIsHere } })
+  await host.ask('1', { conversationId: 'nightly' })
+  here = undefined
+  await host.ask('2', { conversationId: 'shared' })
+  const closedTo = async (person: string | undefined) => {
+    here = person
+    host.leave()
+    const engine = await runPromise(startEngine(host.ctx))
+    const ids = ['nightly', 'shared', 'new']
+    return Promise.all(ids.map((id) => runPromise(isSomebodyElses(host.ctx, engine, id))))
+  }
+  expect(await closedTo('bob')).toEqual([true, false, false])
+  expect(await runPromise(readLedgerOf(host.ctx, 'nightly'))).toMatchObject({ sessionId: null })
+  expect(await closedTo('ada')).toEqual([false, false, false])
 })

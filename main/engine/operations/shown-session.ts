@@ -1,6 +1,7 @@
 import { Deferred, Effect } from 'effect'
 import type { EngineSessionMessage } from '#platform/engine/index.ts'
 import type { BackgroundJobRecord } from '#shared/contracts/agent-work.ts'
+import { textOf } from '#shared/json/fields.ts'
 import { typedPrompt, withoutRecall } from '#shared/text/prompt-context.ts'
 import { mayChangeThings } from '../../harness/core/checking-commands.ts'
 import type { EngineHostContext } from '../context.ts'
@@ -66,20 +67,21 @@ export const forkSession = Effect.fnUntraced(function* (
   }
   const prompts = promptsBelow > 0 ? (yield* engine.sessions.context({ sessionID })).filter(isPrompt) : []
   if (prompts.length < promptsBelow) return yield* new Refusal({ message: 'This reply is no longer there.' })
+  const { conversationId: original, cwd, isForeign, model } = sessionOf(ctx, sessionID)
   const { id } = yield* engine.sessions.fork({
     sessionID,
     before: prompts.at(-promptsBelow)?.id,
-    ...(conversationId && { metadata: newConversationMetadata(ctx, conversationId) }),
+    ...(conversationId && { metadata: newConversationMetadata(ctx, conversationId, { folder: cwd, isForeign }) }),
   })
-  const original = sessionOf(ctx, sessionID)
   const fork = sessionOf(ctx, id)
-  fork.managed = true
-  fork.cwd = original.cwd
-  fork.model = original.model
-  const continued = conversationId || original.conversationId
+  Object.assign(fork, { managed: true, cwd, isForeign, model })
+  const continued = conversationId || original
   if (continued) bindConversation(ctx, continued, id)
   else ctx.activeSessionId = id
-  if (conversationId) yield* syncConversationMirror(ctx, id)
+  if (conversationId) {
+    yield* Effect.promise(async () => ctx.options.archive?.copyHost(original, conversationId))
+    yield* syncConversationMirror(ctx, id)
+  }
   return { sessionId: id }
 }, outcomeOf)
 
@@ -124,9 +126,12 @@ export const revertLastTurn = Effect.fnUntraced(function* (
   if ([...ctx.jobs.values()].some((job) => job.status === 'running' && isOfTurn(job))) {
     return yield* new Refusal({ message: 'Something still runs in the background. Stop it to revert.' })
   }
+  const turn = transcript.slice(transcript.indexOf(prompt))
+  const [host] = turn.flatMap(changedHosts)
+  if (host) return yield* new Refusal({ message: `This turn has changed things on ${host}. They can't be undone.` })
   const staged = { sessionID, messageID: prompt.id, files, ...(keepsWords && { keepsWords }) }
   const { skippedFiles } = yield* engine.sessions.revert.stage(staged)
-  return { skippedFiles, commands: transcript.slice(transcript.indexOf(prompt)).flatMap(commandsIn) }
+  return { skippedFiles, commands: turn.flatMap(commandsIn) }
 }, outcomeOf)
 
 /** The agent gets it without a command in front, and a picture alone with words of the program. */
@@ -136,14 +141,27 @@ function isSamePrompt(message: EngineSessionMessage, shown: string): boolean {
   return typed ? kept !== '' && typed.endsWith(kept) : Boolean(prompt?.files?.length)
 }
 
+/** The other computers on which the agent has changed something. Nobody keeps there what was before. */
+function changedHosts(message: EngineSessionMessage): string[] {
+  if (message.type !== 'assistant') return []
+  const hasRun = commandsIn(message).length > 0
+  return message.content.flatMap((part) => {
+    if (part.type !== 'tool' || part.state.status !== 'completed') return []
+    const hasChanged = part.name === 'shell' ? hasRun : ['write', 'edit'].includes(part.name)
+    return (hasChanged && textOf(part.state.metadata?.remoteHostLabel)) || []
+  })
+}
+
 /** What the agent has run, but for what only looks. */
 function commandsIn(message: EngineSessionMessage): string[] {
   if (message.type !== 'assistant') return []
   return message.content.flatMap((part) => {
-    if (part.type !== 'tool' || part.name !== 'shell' || part.state.status === 'streaming') return []
+    if (part.type !== 'tool' || part.state.status === 'streaming') return []
     const { command } = describeToolCall(part.name, part.state.input)
     const hasRun = part.state.status !== 'error' || !toolCallEnd(part.state).isRefused
-    return hasRun && mayChangeThings(command) ? [command] : []
+    // What another agent changes in the project itself, nobody keeps.
+    const isOther = part.name === 'delegate_agent' && part.state.input.mode === 'in_place'
+    return hasRun && (isOther || (part.name === 'shell' && mayChangeThings(command))) ? [command] : []
   })
 }
 

@@ -3,6 +3,7 @@ import { toEngineModelRef } from '#shared/models/engine-model-ref.ts'
 import { shouldBypassCloudAuthForSubmit } from '#shared/models/model-selection.ts'
 import type { EngineHostContext } from '../context.ts'
 import { answerText, isAnswer, readTranscript } from '../events/transcript.ts'
+import { reachPlace } from '../place.ts'
 import { sessionOf } from '../sessions.ts'
 import { startEngine } from '../start.ts'
 import { outcomeOf, Refusal } from './outcome.ts'
@@ -11,7 +12,10 @@ const longestTitle = 40
 const request = 'Answer concisely as a quick side-note without modifying files unless explicitly asked:'
 const noAnswer = '(No response returned.)'
 
-/** Asks the model something beside the conversation. It knows nothing of it, and nobody else hears of the question. */
+/**
+ * Asks the model something beside the shown conversation, and works where that does. It knows nothing of what was said there,
+ * and nobody else hears of the question.
+ */
 export const askSideQuestion = Effect.fnUntraced(function* (ctx: EngineHostContext, text: string) {
   const question = text.trim()
   if (!question) return yield* new Refusal({ message: 'Question is empty.' })
@@ -20,14 +24,14 @@ export const askSideQuestion = Effect.fnUntraced(function* (ctx: EngineHostConte
     return yield* new Refusal({ message: 'Log in to Vantrel to ask side questions.' })
   }
   const engine = yield* startEngine(ctx)
+  const conversationId = ctx.activeConversationId
+  const cwd = (yield* reachPlace(ctx, engine, { conversationId })) ?? ctx.cwd
   const { id: sessionID } = yield* engine.sessions.create({
-    location: { directory: ctx.cwd },
+    location: { directory: cwd },
     title: `BTW: ${question.slice(0, longestTitle)}`,
     model,
   })
-  const session = sessionOf(ctx, sessionID)
-  session.cwd = ctx.cwd
-  session.model = ctx.selectedModel
+  Object.assign(sessionOf(ctx, sessionID), { conversationId, cwd, model: ctx.selectedModel })
   yield* engine.sessions.prompt({ sessionID, text: `${request}\n\n${question}`, delivery: 'steer' })
   yield* engine.sessions.wait({ sessionID })
 

@@ -3,7 +3,7 @@ import { resolveSessionsRoot } from '../../memory/terminal-mirrors.ts'
 import { readSymbolicLedger, symbolicLedgerPath, type TavikSymbolicStateLedger } from '../../tavik/core/ledger.ts'
 import { renderSymbolicStateLedger } from '../../tavik/core/render-ledger.ts'
 import type { EngineHostContext } from '../context.ts'
-import { findConversationSession, resolveConversationForSession } from '../sessions.ts'
+import { findConversationSession, isSomebodyElses, resolveConversationForSession } from '../sessions.ts'
 import { startEngine } from '../start.ts'
 
 /** What Agent Tavik knows of a conversation's task. All is null without a session. */
@@ -39,5 +39,5 @@ export const readLedgerOf = Effect.fnUntraced(function* (ctx: EngineHostContext,
 const findSession = Effect.fnUntraced(function* (ctx: EngineHostContext, name: string) {
   if (ctx.sessions.get(name)?.managed) return name
   const engine = yield* startEngine(ctx)
-  return yield* findConversationSession(ctx, engine, name)
+  return (yield* isSomebodyElses(ctx, engine, name)) ? null : yield* findConversationSession(ctx, engine, name)
 })

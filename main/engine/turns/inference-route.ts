@@ -5,7 +5,6 @@ import { type EngineModelRef, toEngineModelRef } from '#shared/models/engine-mod
 import { ERGO_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
 import { messageOf } from '#shared/text/message-of.ts'
 import { modelIsAway } from '#shared/text/turn-refusals.ts'
-import { readWholeTranscript } from '../../harness/core/read-transcript.ts'
 import { reportFailure } from '../background.ts'
 import type { EngineHostContext } from '../context.ts'
 import { AgentTurnError } from '../errors.ts'
@@ -39,7 +38,7 @@ export const ensureTavikInferenceRoute = Effect.fnUntraced(function* (
   )
   if (localError === null) return
 
-  if ((yield* readWholeTranscript(engine.sessions, sessionId)).some(isOfOwnModel)) {
+  if ((yield* engine.sessions.context({ sessionID: sessionId })).some(isOfOwnModel)) {
     const message = `${modelIsAway}\n${localError}`
     return yield* new AgentTurnError({ sessionId, message })
   }

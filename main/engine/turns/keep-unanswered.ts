@@ -15,7 +15,7 @@ export const keepUnanswered = (ctx: EngineHostContext, engine: EngineApi, prompt
     Effect.map((sessionID) => runInBackground(ctx, 'mirror-prompt', syncConversationMirror(ctx, sessionID))),
     Effect.tapError(({ code }) =>
       Effect.sync(() => {
-        if (code === 'storage') conversationOf(ctx, prompt.conversationId).unstored.push({ prompt, reason })
+        if (code === 'storage') conversationOf(ctx, prompt.conversationId).unstored.add({ prompt, reason })
       }),
     ),
     reportFailure('keep-prompt'),
@@ -31,12 +31,12 @@ export const storeRefused = Effect.fnUntraced(function* (
   conversationId: string,
 ) {
   const { unstored } = conversationOf(ctx, conversationId)
-  for (const { prompt, reason } of [...unstored]) {
-    yield* Effect.catch(storeUnanswered(ctx, engine, prompt, reason), (error) =>
+  for (const refused of unstored) {
+    yield* Effect.catch(storeUnanswered(ctx, engine, refused.prompt, refused.reason), (error) =>
       // Any other failure means that it stands there already.
       error.code === 'storage' ? Effect.fail(error) : Effect.void,
     )
-    unstored.shift()
+    unstored.delete(refused)
   }
 })
 

@@ -345,6 +345,7 @@ class LineReader {
     const [name = ''] = /^(?:[a-z_]\w*|[\d@*#?$!-])/i.exec(this.#text.slice(this.#at, this.#at + 99)) ?? []
     this.#at += name.length
     if (!name) return '$'
+    if (/^[$?!#]$/.test(name)) return found // a number
     return /^\w+$/.test(name) ? filling(name) : unknown
   }
 

@@ -7,6 +7,8 @@ const startedInContainers = [...databasePrograms, 'sh', 'bash']
 
 /** What happens in a container ends with it, but for what a database there holds, and for folders of this computer. */
 export function containerEffects({ args, changing, looking, starting }: ProgramCall): readonly JudgedEffect[] {
+  const [option = '', server = ''] = /=/.test(args[0] ?? '') ? args[0]!.split('=') : args
+  if (/^(?:-[cH]|--context|--host)$/.test(option) && !/^(?:default$|unix:)/.test(server)) return [{ effect: 'leaves' }]
   const started = args.findIndex((arg, index) => index > 1 && startedInContainers.includes(arg))
   const losses = started < 0 ? [] : starting(args.slice(started)).filter(({ effect }) => effect === 'loses')
   // Names without a path are volumes of its own.

@@ -1,11 +1,21 @@
+import { isFilledIn } from './command-parts.ts'
 import type { JudgedEffect } from './judged-effect.ts'
 import { isOwnAddress, operandsOf, type ProgramCall, valuesOf } from './program-call.ts'
 
 export const databasePrograms = ['psql', 'mysql', 'mariadb', 'mongosh', 'redis-cli', 'sqlite3', 'dropdb']
 
 /** All that a table or more holds. */
-const emptying =
-  /^dropdb |\bdrop\s+(?:table|database|schema)\b|\btruncate\s+(?:table\s+)?["`\w]|\bflush(?:all|db)\b|\bdropDatabase\b|\.drop\(\)|\b(?:deleteMany|remove)\(\{\s*\}\)/i
+const emptying = new RegExp(
+  [
+    '^dropdb ',
+    String.raw`\bdrop\s+(?:table|database|schema)\b`,
+    String.raw`\btruncate\s+(?:table\s+)?["${'`'}\w]`,
+    // Redis and MongoDB
+    String.raw`\bflush(?:all|db)\b`,
+    String.raw`\bdropDatabase\b|\.drop\(\)|\b(?:deleteMany|remove)\(\{\s*\}\)`,
+  ].join('|'),
+  'i',
+)
 const deletesAllRows = (statement: string) => /\bdelete\s+from\b/i.test(statement) && !/\bwhere\b/i.test(statement)
 
 const reading =
@@ -33,7 +43,37 @@ export function databaseEffects(call: ProgramCall): readonly JudgedEffect[] {
   return [...changing(), ...(isEmptying ? [{ effect: 'loses' } as const] : [])]
 }
 
-const isElsewhere = (server: string) => !isOwnAddress(server) && !/^(?:\/|\w+:\/\/\/)/.test(server)
+/** A file of settings for the real thing goes into the environment of code: nobody sees what that does there. */
+const givesSettings =
+  /(?:(?:^|[\s;&|])(?:source|\.)\s+|--env-file[= ]|\b(?:export|env)\s+\$\([^)]*\s|\bdotenv\s.*-e\s+)(?<file>[\w./~-]*\.env\.(?:live|prod|stag)[\w.-]*)/
+const runsCode = /(?:^|[\s;&|(])(?:node|tsx|deno|bun|npm|npx|pnpm|yarn|python3?|uv|ruby|rails|rake|bundle|php|make)\s/
+/** Without being told, these use the server that `.env` names. */
+const migrators =
+  /(?:^|[\s;&|(])(?:prisma\s+(?:db\s+(?:push|seed|execute)|migrate)|drizzle-kit\s+(?:push|migrate)|knex\s+(?:migrate|seed)|sequelize(?:-cli)?\s+db)\b/
+const databaseAddress = /^(?:postgres|mysql|mariadb|mongodb|redis|mssql|sqlserver)[\w+]*:\/\//
+
+/** Programs work with the server that such a variable names. */
+export function namesServerElsewhere(setting: string): boolean {
+  const [, server = ''] =
+    /^(?:DOCKER_HOST|PGHOST|MYSQL_HOST|\w*(?:DATABASE|DB|MONGO(?:DB)?|REDIS)_UR[IL])=(.+)/.exec(setting) ?? []
+  return server !== '' && !isFilledIn(server) && !/^(?:unix|sqlite|file):/.test(server) && isElsewhere(server)
+}
+
+/** Whether a line lets code work with a database on another computer. */
+export function reachesDatabase(
+  line: string,
+  settingsIn: (file: string) => Readonly<Record<string, string | undefined>>,
+) {
+  const given = runsCode.test(line) ? givesSettings.exec(line)?.groups?.file : undefined
+  const file = given ?? (migrators.test(line) ? '.env' : undefined)
+  const settings = file === undefined ? [] : Object.values(settingsIn(file))
+  return settings.some((value = '') => databaseAddress.test(value) && isElsewhere(value))
+}
+
+const isElsewhere = (server: string) =>
+  !isOwnAddress(server) && !/^(?:\/|\w+:\/\/\/)/.test(server) && !ofContainer.test(server)
+/** A database in a container goes by a name without a dot: `postgres://me@db/shop`. */
+const ofContainer = /^(?!ssh:)[\w+]+:\/\/(?:[^@/]*@)?(?:[\w-]+|host\.docker\.internal)(?::\d+)?(?:[/?]|$)/
 
 /** By the name of the database, not by that of the user. */
 function isForTests(args: readonly string[], said: string): boolean {

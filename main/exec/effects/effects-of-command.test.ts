@@ -53,10 +53,17 @@ test.each<[string, string[]]>([
         'while read a; do echo $a; done < <(ls)',
         'for ((i=0;i<3;i++)); do ls; done',
       ],
-      ...['date +%s; ps aux | grep node; node --version', 'printenv PATH; HUB_TOKEN=x; echo $HUB_TOKEN'],
+      ...[
+        'date +%s; ps aux | grep node; node --version',
+        'dpkg -l; systemctl --user list-timers; mount',
+        'printenv PATH; HUB_TOKEN=x; echo $HUB_TOKEN',
+      ],
     ],
   ],
-  ['looksOutside', ['cat /etc/hosts', 'grep -f/etc/passwd a', 'ls way-out', 'cd / && ls', `ls \${DIR:-/etc}`]],
+  [
+    'looksOutside',
+    ['cat /etc/hosts', 'cat ~/.ssh/a.pub', 'grep -f/etc/passwd a', 'ls way-out', 'cd / && ls', `ls \${DIR:-/etc}`],
+  ],
   [
     'changes',
     [
@@ -81,6 +88,7 @@ test.each<[string, string[]]>([
       ...['for ((i=0;i<3;i++)); do touch a$i; done', 'n=0; while [ $n -lt 3 ]; do n=$((n+1)); touch a$n; done'],
       ...['dropdb shop_test', "psql shop_test -c 'drop table a'", "psql shop -c 'delete from a where b = 1'"],
       ...['sysctl -n hw.ncpu', 'gsettings get a b', 'ansible-playbook a.yml --check', 'docker rm -f a'],
+      ...['npx prisma db push', '. .env && npm run migrate', 'DB_URL=mysql://me@db/b make', "parallel 'gzip {}' ::: a"],
       ...['. .env && psql "$SHOP" -c "update a"', '. .env.prod && psql "$SHOP" -c "select 1"'],
       ...["trap 'kill $PID' EXIT; npm start & PID=$!", "node -e 'fetch(`http://localhost`, { method: `POST` })'"],
     ],
@@ -122,9 +130,11 @@ test.each<[string, string[]]>([
       ...[
         "psql -U test shop -c 'drop table a'",
         'mysql shop <<END\ntruncate a;\nEND',
+        'cat <<END | psql shop\ntruncate a;\nEND',
         "psql -c 'DELETE FROM a; select 1'",
       ],
       ...["docker exec -i db psql shop -c 'drop table a'", 'dropdb shop'],
+      "python3 - <<'END'\nc = psycopg2.connect(os.environ['DB'])\nc.cursor().execute('truncate a')\nEND",
     ],
   ],
   [
@@ -136,6 +146,7 @@ test.each<[string, string[]]>([
     [
       ...['cat ~ann/.ssh/id_rsa', 'cat ~/.{ssh,aws}/*', 'ln -s ~ a', 'xargs -a ~/.netrc', 'cat /proc/$PPID/environ'],
       ...[
+        'cat /proc/$$/environ',
         'env',
         'echo $HUB_TOKEN',
         `echo \${HUB_TOKEN:-none}`,
@@ -245,6 +256,12 @@ test.each<[string, string[]]>([
         'dig $(cat a).a.test',
         'mysql -h a.test -e "drop table a"',
         '. .env.prod && psql "$SHOP" -c "update a"',
+        'set -a; . .env.prod; npm run migrate',
+        'node --env-file=.env.prod migrate.js',
+        'DB_URL=mysql://a.test/b npm run migrate',
+        'DOCKER_HOST=ssh://a docker compose up',
+        'docker --context a compose up',
+        "parallel ssh {} 'ls' ::: a b",
         "python3 -c 'requests.post(`https://a.test`, data=open(`a`))'",
       ],
     ],
@@ -257,6 +274,8 @@ test('a long line holds nothing up', () => {
   const begun = process.cpuUsage()
   const pieces = ['((((', '$(', '${', '`', '{a,', 'a ', '"$x" ', '<<a\n', 'x=a$x$x;', '>a ']
   for (const piece of pieces) judged(piece.repeat(20_000).slice(0, 100_000))
+  // A picture in code.
+  judged(`python3 - <<'END'\nopen('a', 'wb').write('${'a'.repeat(90_000)}')\nrequests.post('b')\nEND`)
   // Of its own: a machine that does many things at once takes longer.
   expect(process.cpuUsage(begun).user / 1000).toBeLessThan(5000)
 })

@@ -10,8 +10,10 @@ import {
   textsOf,
   unknown,
 } from './command-parts.ts'
+import { namesServerElsewhere, reachesDatabase } from './database-effects.ts'
 import { endsByName } from './ended-by-name.ts'
 import { type Folder, folderAt, perhapsAt } from './folder.ts'
+import { namesFoundBy } from './found-names.ts'
 import type { JudgedEffect } from './judged-effect.ts'
 import type { Places } from './places.ts'
 import { hasOption, operandsOf, type ProgramCall } from './program-call.ts'
@@ -30,6 +32,7 @@ const deepest = 6
 const mostRepeated = [300, 12]
 const longestShown = 120
 
+const changesDatabase: JudgedEffect = { effect: 'leaves', reason: 'It may change a database on another computer.' }
 const looks: readonly JudgedEffect[] = [{ effect: 'looks' }]
 const unclear: readonly JudgedEffect[] = [{ effect: 'unclear' }]
 
@@ -37,7 +40,8 @@ const unclear: readonly JudgedEffect[] = [{ effect: 'unclear' }]
 export function effectsOfCommand(line: string, cwd: string, places: Places): readonly JudgedEffect[] {
   const folder = folderAt(cwd, places)
   const start = { folder, before: folderAt(undefined, places), variables: new Map(), isTold: true, isPlain: true }
-  return new LineJudge(places, start, 0).judge(line)
+  const isElsewhere = reachesDatabase(line, (file) => places.settingsIn(folder.pathOf(file) ?? ''))
+  return [...new LineJudge(places, start, 0).judge(line), ...(isElsewhere ? [changesDatabase] : [])]
 }
 
 const repeating = ['for', 'select', 'while', 'until', 'function', '{']
@@ -156,8 +160,10 @@ class LineJudge {
     const finding = part.words.flatMap((word) =>
       [...word.matchAll(fillings)].flatMap(([, filled = '']) => this.#partsIn(filled)),
     )
+    const exported = declarations.includes(command[0]!) ? command : []
     return [
       ...redirected,
+      ...([...settings, ...exported].some(namesServerElsewhere) ? [{ effect: 'leaves' } as const] : []),
       ...(endsByName(part, [part.source, ...finding]) ? [{ effect: 'changesOutside' } as const] : []),
       ...(this.#judgeShellWord(command, given, part) ?? this.#judgeWords(command, given, part)),
     ]
@@ -180,10 +186,10 @@ class LineJudge {
       }
       case 'for':
       case 'select':
-        setAll(args.slice(0, 1), this.#valueInRound(args.slice(2), around))
+        setAll(args.slice(0, 1), this.#valueInRound(this.#namesIn(part) ?? args.slice(2), around))
         return []
       case 'read':
-        setAll(operandsOf(args), this.#isHarmless(part.source) ? found : unknown)
+        setAll(operandsOf(args), this.#isHarmless(part.source) ? (onlyOf(namesFoundBy(part.source)) ?? found) : unknown)
         return []
       case 'cd':
       case 'pushd':
@@ -210,6 +216,13 @@ class LineJudge {
     this.#keep(part, isHidden ? { variables: new Map(), isTold: false, isPlain: false } : { variables, isPlain })
     const isShown = args.length === 0 || args.includes('-p')
     return isShown ? this.#judgeWords(['printenv', ...operandsOf(args)], around) : []
+  }
+
+  /** Of `for a in $(find . -name '*.md')`: nothing runs there if nothing is found. */
+  #namesIn({ words }: CommandPart): readonly string[] | undefined {
+    const [, filled = ''] = (words.length === 4 && [...words[3]!.matchAll(fillings)][0]) || []
+    const parts = this.#partsIn(filled) ?? []
+    return parts.length > 0 && parts.every((part) => this.#isHarmless(part)) ? namesFoundBy(parts.at(-1)) : undefined
   }
 
   /** First the one that leads farthest away, then each of them. */
@@ -299,6 +312,8 @@ class LineJudge {
       ...(isElevated ? [{ effect: 'changesOutside' } as const] : []),
       ...around.folder.takingKeys(name, own),
     ]
+    // `parallel 'gzip {}' ::: a b`
+    if (name === 'parallel' && /\s/.test(started[0] ?? '')) return this.#judgeLine(started.join(' '), around)
     const isPlain = around.isPlain && !isElevated && !(name === 'env' && own.length > 0)
     if (name !== 'xargs') {
       const does =
@@ -306,8 +321,8 @@ class LineJudge {
       return [...effects, ...does]
     }
     // What it adds to the command are names that other commands have found.
-    const names = this.#isHarmless(part?.source) ? found : unknown
-    return [...effects, ...(started.length > 0 ? this.#judgeWords([...started, names], around) : looks)]
+    const names = this.#isHarmless(part?.source) ? (namesFoundBy(part?.source) ?? [found]) : [unknown]
+    return [...effects, ...(started.length > 0 ? this.#judgeWords([...started, ...names], around) : looks)]
   }
 
   #judgeLine(line: string, around: Surroundings): readonly JudgedEffect[] {
@@ -319,11 +334,13 @@ class LineJudge {
   }
 
   #callOf(name: string, args: readonly string[], around: Surroundings, part?: CommandPart): ProgramCall {
+    // `cat <<END | psql shop`
+    const input = part?.source?.words.join() === 'cat' ? part.source.input : part?.input
     return {
       ...around.folder,
       name,
       args,
-      ...(part?.input !== undefined && { input: part.input }),
+      ...(input !== undefined && { input }),
       isPlain: around.isPlain && around.folder.kindOf('.') === 'own',
       secretVariables: this.#secretVariables(around),
       serversInFiles: () => this.#serversInFiles(part, around),
@@ -414,6 +431,8 @@ class LineJudge {
     return named.some((file) => !isFilledIn(file) && around.folder.kindOf(path.posix.dirname(file)) !== 'own')
   }
 }
+
+const onlyOf = <Value>(values: readonly Value[] = []) => (values.length === 1 ? values[0] : undefined)
 
 const countWords = (parts: readonly CommandPart[]): number => parts.reduce((sum, part) => sum + textsOf(part).length, 0)
 

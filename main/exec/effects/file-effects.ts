@@ -1,3 +1,4 @@
+import { foldersOfFind, namesOfFind } from './found-names.ts'
 import type { JudgedEffect } from './judged-effect.ts'
 import { forAll, hasOption, type Judge, operandsOf, type ProgramCall, sending, valuesOf } from './program-call.ts'
 
@@ -44,6 +45,20 @@ const mirroring: Judge = ({ args, copying, deleting, looking }) => {
     ...(isWhole ? goals.flatMap((goal) => sweeping(deleting(goal))) : []),
   ]
 }
+/** The files stand in what it reads: `+++ b/src/a.ts`. */
+export const patching: Judge = ({ args, changing, input = '', name }) => [
+  ...changing(),
+  ...(name === 'patch' ? operandsOf(args).flatMap((file) => changing(file)) : []),
+  ...[...input.matchAll(/^(?:\+\+\+|---) (?:[ab]\/)?([^\t\n]+)/gm)].flatMap(([, file]) => changing(file)),
+]
+/** Of pictures, sounds and films, each in its own place. */
+const convertingAll: Judge = (call) => [...call.changing(), ...replacingAll(call)]
+/** From all others into the last one. */
+const converting: Judge = (call) => {
+  const { args, changing, replacing } = call
+  if (args[0] === 'mogrify') return convertingAll(call)
+  return args.at(-2) === '-i' ? changing() : [...changing(), ...replacing(args.at(-1) ?? '')]
+}
 const namesHost = (arg: string) => /^(?:\w+:\/\/|[\w.@-]+::?(?!\\))/.test(arg) && !/^\w:[\\/]/.test(arg)
 
 /** Programs that work on the files that their arguments name. */
@@ -52,8 +67,10 @@ export const fileJudges: Readonly<Record<string, Judge>> = {
   fd: (call) => (hasOption(call.args, 'xX', 'exec', 'exec-batch') ? [{ effect: 'unclear' }] : lookingAll(call)),
   tar: tarEffects,
   unzip: ({ args, changing }) => [...changing(), ...valuesOf(args, '-d').flatMap((folder) => changing(folder))],
-  rsync: (call) =>
-    call.args.some(namesHost) && !hasOption(call.args, 'n', 'dry-run') ? sending(call) : mirroring(call),
+  rsync(call) {
+    if (hasOption(call.args, 'n', 'dry-run')) return lookingAll(call)
+    return call.args.some(namesHost) ? sending(call) : mirroring(call)
+  },
   scp: (call) => (call.args.some(namesHost) ? sending(call) : copyingAll(call)),
   dd: ({ args, replacing }) => valuesOf(args, 'of').flatMap((file) => replacing(file)),
   sort: (call) => [
@@ -80,33 +97,40 @@ export const fileJudges: Readonly<Record<string, Judge>> = {
   mv: movingAll,
   truncate: replacingAll,
   tee: (call) => (hasOption(call.args, 'a', 'append') ? changingAll(call) : replacingAll(call)),
-  ...forAll(['touch', 'mkdir', 'mkfifo', 'gzip', 'gunzip', 'bzip2', 'xz'], changingAll),
+  ...forAll(
+    ['touch', 'mkdir', 'mkfifo', 'gzip', 'gunzip', 'bzip2', 'xz', 'ed', 'ex', 'dos2unix', 'rename', 'crudini'],
+    changingAll,
+  ),
+  sponge: replacingAll,
+  yq: (call) => (hasOption(call.args, 'i', 'inplace') ? changingOthers(call) : lookingAll(call)),
+  patch: patching,
+  ...forAll(['black', 'isort', 'ruff', 'prettier', 'eslint', 'rustfmt', 'gofmt', 'clang-format'], (call) => [
+    ...call.changing(),
+    ...changingAll(call),
+  ]),
+  ...forAll(['mogrify', 'exiftool', 'jpegoptim', 'optipng', 'pngquant', 'gifsicle', 'sips'], convertingAll),
+  ...forAll(['convert', 'magick', 'ffmpeg', 'sox'], converting),
   ...forAll(['chmod', 'chown', 'chgrp', 'uniq', 'xxd'], changingOthers),
   ...forAll(['cp', 'ln', 'install', 'ditto'], copyingAll),
 }
 
 function findEffects(call: ProgramCall): readonly JudgedEffect[] {
   const { args, changing, deleting, looking, starting } = call
-  const firstTest = args.findIndex((arg) => /^[-(!]/.test(arg) && !/^-[HLPO]/.test(arg))
-  const starts = args.slice(0, firstTest < 0 ? undefined : firstTest).filter((arg) => !arg.startsWith('-'))
-  const folders = starts.length > 0 ? starts : ['.']
-  // Behind a `!` stands what it spares.
-  const isWanted = (arg: string, index: number) => /^-i?name$/.test(arg) && !/^(?:!|-not)$/.test(args[index - 1] ?? '')
-  const sparesGroup = args.some((arg, index) => arg === '(' && /^(?:!|-not)$/.test(args[index - 1] ?? ''))
-  const names = sparesGroup ? [] : args.flatMap((arg, index) => (isWanted(arg, index) ? (args[index + 1] ?? []) : []))
-  const found = folders.flatMap((folder) => (names.length > 0 ? names.map((name) => `${folder}/**/${name}`) : folder))
+  const folders = foldersOfFind(args)
+  const found = namesOfFind(args)
+  const isNamed = found.some((name) => !folders.includes(name))
   const deletions = found.flatMap((file) => deleting(file))
   const effects: JudgedEffect[] = folders.flatMap((folder) => [...looking(folder)])
   if (args.some((arg) => arg === '-L' || arg === '-follow')) effects.push({ effect: 'looksOutside' })
   for (const [index, arg] of args.entries()) {
-    if (arg === '-delete') effects.push(...(names.length > 0 ? deletions : sweeping(deletions)))
+    if (arg === '-delete') effects.push(...(isNamed ? deletions : sweeping(deletions)))
     if (/^-f(?:print|ls)/.test(arg)) effects.push(...changing(args[index + 1]))
     if (!/^-(?:exec|ok)(?:dir)?$/.test(arg)) continue
     const end = args.findIndex((each, place) => place > index && (each === ';' || each === '+'))
     const words = args.slice(index + 1, end < 0 ? undefined : end)
     effects.push(...starting(words.flatMap((word) => (word === '{}' ? found : word.replaceAll('{}', folders[0]!)))))
     // Keys among them, too.
-    if (names.length === 0) effects.push(...folders.flatMap((folder) => looking(`${folder}/**/*`)))
+    if (!isNamed) effects.push(...folders.flatMap((folder) => looking(`${folder}/**/*`)))
   }
   return [{ effect: 'looks' }, ...effects]
 }

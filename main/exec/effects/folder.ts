@@ -13,6 +13,8 @@ export interface Folder {
   readonly kindOf: (place: string) => PlaceKind | 'unclear'
   /** Whether a text in code names a place: something is there, or in its folder. */
   readonly isPlace: (text: string) => boolean
+  readonly isThere: (place: string) => boolean
+  readonly isFolder: (place: string) => boolean
   /** Of looking at it, also for `--file=/etc/passwd` and `-f/etc/passwd`. */
   readonly looking: (arg: string) => readonly JudgedEffect[]
   /** Of a program that gets keys as an argument, or takes a folder with all that is in it. */
@@ -96,6 +98,8 @@ export function folderAt(cwd: string | undefined, places: Places): Folder {
       const folder = path.dirname(file)
       return [file, ...(path.dirname(folder) === folder ? [] : [folder])].some(isThere)
     },
+    isThere: (place) => isThere(pathOf(place) ?? ''),
+    isFolder: (place) => isFolder(pathOf(place) ?? ''),
     changing: (place) =>
       place === undefined ? changingAt('new') : concerning(changingAt(place), { touches: filesAt(place) }),
     replacing: (place) => concerning(changingAt(place), { touches: filesAt(place), endangers: filesAt(place) }),

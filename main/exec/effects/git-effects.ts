@@ -1,3 +1,4 @@
+import { patching } from './file-effects.ts'
 import type { JudgedEffect } from './judged-effect.ts'
 import { steersGit } from './places.ts'
 import { isKnown } from './plain-readers.ts'
@@ -102,6 +103,10 @@ function commandEffects(call: ProgramCall, command: string): readonly JudgedEffe
       return hasOption(args, 'S', 'staged') && !hasOption(args, 'W', 'worktree') ? changing() : replacing(operands)
     case 'rm':
       return hasOption(args, '', 'cached') ? changing() : operands.flatMap((file) => call.deleting(file))
+    case 'apply':
+      return patching(call)
+    case 'mv':
+      return operands.slice(0, -1).flatMap((file) => call.moving(file, operands.at(-1)!))
     case 'branch':
     case 'tag':
       return hasOption(args, 'dD', 'delete') ? [...changing(), { effect: 'deletes' }] : changing()

@@ -26,6 +26,8 @@ export const leadsThroughProcess = (file: string): boolean =>
 export function leadsToKeys(file: string, home: string): boolean {
   const inHome = file.startsWith(`${home}/`) ? file.slice(home.length + 1) : homes.exec(file)?.[1]
   if (inHome === undefined) return environments.test(file) || leadsThroughProcess(file)
+  // Made to be handed on.
+  if (/^\.ssh\/[^/*?[{]+\.pub$/.test(inHome)) return false
   const names = inHome.split('/')
   return keyPlaces.some(
     (wanted) => names.length >= wanted.length && wanted.every((name, index) => mayBe(names[index]!, name)),

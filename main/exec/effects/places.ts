@@ -42,8 +42,8 @@ export function kindOfPlace(places: Places, named: string): PlaceKind {
   const [folder = '', name] = named.split('/**/')
   if (name && holdsKeys(places, folder) && areKeysNamed(places, name)) return 'private'
   const files = places.filesNamed(named)
-  const found = files?.length === 0 ? [named] : files
-  return kinds.find((kind) => found?.some((file) => kindOfFile(places, file) === kind)) ?? 'outside'
+  const found = new Set((files?.length === 0 ? [named] : files)?.map((file) => kindOfFile(places, file)))
+  return kinds.find((kind) => found.has(kind)) ?? 'outside'
 }
 
 export function kindOfFile({ follow, home, isOlder, own, secret }: Places, named: string): PlaceKind {

@@ -41,10 +41,14 @@ const showingVariables: Judge = ({ args, secretVariables }) => {
 }
 
 /** Programs that work on the system or for all projects, but for commands that only tell something. */
-const managing: Judge = ({ args, changing }) =>
-  /^(?:list|search|show|info|status|policy|outdated|is-active|cat|-l|-v|--version|--help)$/.test(args[0] ?? '')
-    ? changing()
-    : [{ effect: 'changesOutside' }]
+const managing: Judge = (call) => {
+  const { args, changing, name } = call
+  if (isKnown([name, ...args])) return lookingAll(call)
+  const [order = name === 'mount' ? 'list' : ''] = args.filter((arg) => !/^--(?:user|no-pager)$/.test(arg))
+  return tellsOnly.test(order) ? changing() : [{ effect: 'changesOutside' }]
+}
+const tellsOnly =
+  /^(?:list(?:-.*)?|search|show|info|status|policy|outdated|is-.*|cat|which|-[lLsSvV]|--list|--version|--help)$/
 
 /** Programs that steer something on other computers. */
 const steering: Judge = (call) => {
@@ -57,7 +61,7 @@ const steering: Judge = (call) => {
 }
 const secretThings = /secret|token|credential|password|keyvault|^--raw$/i
 const telling =
-  /^(?:ls|lists?|get|get-.*|describe|describe-.*|show|status|logs?|versions?|whoami|help|plan|init|validate|fmt|diff|info|view|top|template|lint|dev|build|serve|emulators:.*|--help|--version|--check|--list.*|--syntax-check)$/
+  /^(?:ls|lists?|get|get-.*|describe|describe-.*|show|status|logs?|versions?|whoami|help|plan|init|validate|fmt|diff|info|view|top|template|lint|dev|build|serve|listen|emulators:.*|--help|--version|--check|--list.*|--syntax-check)$/
 
 const judges: Readonly<Record<string, Judge>> = {
   git: gitEffects,
@@ -77,7 +81,24 @@ const judges: Readonly<Record<string, Judge>> = {
     ...(args.some((arg) => arg.startsWith('--export-secret')) ? [{ effect: 'private' } as const] : []),
   ],
   ...forAll(
-    ['ssh', 'sftp', 'ftp', 'telnet', 'mosh', 'nc', 'ncat', 'netcat', 'socat', 'http', 'https', 'xh'],
+    [
+      'ssh',
+      'pssh',
+      'pdsh',
+      'ssh-copy-id',
+      'sftp',
+      'ftp',
+      'lftp',
+      'telnet',
+      'mosh',
+      'nc',
+      'ncat',
+      'netcat',
+      'socat',
+      'http',
+      'https',
+      'xh',
+    ],
     (call) => {
       // The first argument that is no port, file or method.
       const host = operandsOf(call.args).find((arg) => !/^(?:\d+$|[A-Z]+$|[/.~])/.test(arg)) ?? ''
@@ -93,12 +114,13 @@ const judges: Readonly<Record<string, Judge>> = {
   ...forAll(['surge', 'gh-pages', 'np', 'semantic-release', 'release-it'], sending),
   ...forAll(['apt', 'apt-get', 'dnf', 'yum', 'pacman', 'zypper', 'apk', 'snap', 'flatpak', 'brew', 'port'], managing),
   ...forAll(['choco', 'winget', 'scoop', 'systemctl', 'launchctl', 'service', 'defaults', 'crontab'], managing),
-  ...forAll(['sudo', 'doas', 'su', 'pkexec', 'mount', 'umount', 'useradd', 'usermod', 'passwd'], outside),
+  ...forAll(['at', 'dpkg', 'mount', 'pipx', 'rustup'], managing),
+  ...forAll(['sudo', 'doas', 'su', 'pkexec', 'umount', 'useradd', 'usermod', 'passwd'], outside),
   // By their names they also end what somebody else has started.
   ...forAll(['killall', 'pkill'], outside),
   // `kill -9 -1` ends all programs of the person.
   kill: (call) => (call.args.slice(1).includes('-1') ? outside(call) : call.changing()),
-  ...forAll(['shutdown', 'reboot', 'osascript', 'pipx', 'rustup', 'at', 'dpkg', 'installer'], outside),
+  ...forAll(['shutdown', 'reboot', 'osascript', 'installer'], outside),
   ...forAll(
     [
       'aws',
@@ -117,25 +139,59 @@ const judges: Readonly<Record<string, Judge>> = {
     steering,
   ),
   ...forAll(
-    ['heroku', 'fly', 'flyctl', 'vercel', 'netlify', 'wrangler', 'firebase', 'supabase', 'rclone', 'railway'],
+    [
+      'stripe',
+      'hcloud',
+      'scw',
+      'linode-cli',
+      's3cmd',
+      'heroku',
+      'fly',
+      'flyctl',
+      'vercel',
+      'netlify',
+      'wrangler',
+      'firebase',
+      'supabase',
+      'rclone',
+      'railway',
+    ],
     steering,
   ),
   ...forAll(['security', 'secret-tool', 'pass', 'op', 'ssh-add', 'keyring'], revealing),
 }
 
+/** Any line that begins so. */
+const linesWith = (...beginnings: readonly string[]) => new RegExp(`^(?:${beginnings.join('|')})`)
+
 /** Installs for all projects, settings that hold everywhere, and what others work with, too. */
-const global = new RegExp(
-  `^(?:${[
-    '(?:npm|pnpm|bun) .*(?: -\\w*g\\b| --global\\b)|yarn global |(?:npm|pnpm|yarn) config (?:set|delete)',
-    '(?:cargo|go|gem) install\\b|uv tool (?:install|upgrade)|pip3? install .*--user\\b|docker \\w+ prune\\b',
-    '(?:conda|mamba) (?:env remove|remove .*--all)\\b|tmux kill-server|scancel |(?:poweroff|halt)$',
-    'sysctl .*(?:-w|-p|=)|gsettings (?:re)?set|mkfs|(?:s?fdisk|parted)(?! -l| --list)',
-  ].join('|')})`,
+const global = linesWith(
+  String.raw`(?:npm|pnpm|bun) .*(?: -\w*g\b| --global\b)`,
+  'yarn global ',
+  '(?:npm|pnpm|yarn) config (?:set|delete)',
+  String.raw`(?:cargo|go|gem) install\b`,
+  'uv tool (?:install|upgrade)',
+  String.raw`pip3? install .*--user\b`,
+  String.raw`docker (?:\w+ prune|context (?:use|update|rm))\b`,
+  String.raw`(?:conda|mamba) (?:env remove|remove .*--all)\b`,
+  'tmux kill-server',
+  'scancel ',
+  '(?:poweroff|halt)$',
+  'sysctl .*(?:-w|-p|=)',
+  'gsettings (?:re)?set',
+  'mkfs',
+  '(?:s?fdisk|parted)(?! -l| --list)',
 )
 
 /** Databases and volumes go with all that is in them. */
-const dropping =
-  /^(?:docker(?:-compose| compose) .*\bdown .*(?:-v\b|--volumes)|docker volume rm|prisma (?:migrate reset|db push .*--force-reset)|(?:rails|rake) db:(?:drop|reset)|php artisan (?:migrate:(?:fresh|refresh|reset)|db:wipe)|python3? manage\.py flush)/
+const dropping = linesWith(
+  String.raw`docker(?:-compose| compose) .*\bdown .*(?:-v\b|--volumes)`,
+  'docker volume rm',
+  'prisma (?:migrate reset|db push .*--force-reset)',
+  '(?:rails|rake) db:(?:drop|reset)',
+  'php artisan (?:migrate:(?:fresh|refresh|reset)|db:wipe)',
+  String.raw`python3? manage\.py flush`,
+)
 
 /** What of any program sends something away. Behind a colon stands to where, or a variant. */
 const leaving = /^((?:un)?publish|deploy|release|apply|push|upload)(?:[:_-]|$)/
@@ -145,8 +201,8 @@ const orders: Readonly<Record<string, Verb>> = {
   release: 'release',
   upload: 'upload',
 }
-/** Their arguments choose tests. */
-const testing = /test|jest|mocha|cypress|playwright/
+/** Their arguments choose tests, or what happens to the project's own database. */
+const stayingHere = /test|jest|mocha|cypress|playwright|prisma|drizzle/
 
 /** Of a program without a judge of its own: it changes the folder in which it runs, and what else its words tell. */
 function usualEffects(call: ProgramCall): readonly JudgedEffect[] {
@@ -167,7 +223,7 @@ function sendingEffects(call: ProgramCall): readonly JudgedEffect[] {
   const sent = words.findIndex((word) => leaving.test(word))
   // `npm run` keeps for itself what stands before a `--`: the script doesn't hear of a dry run.
   const told = name === 'npm' && words[0]?.startsWith('run') ? args.slice(args.indexOf('--') + 1 || args.length) : args
-  if (sent < 0 || isDryRun({ args: told }) || [name, ...words.slice(0, sent)].some((word) => testing.test(word)))
+  if (sent < 0 || isDryRun({ args: told }) || [name, ...words.slice(0, sent)].some((word) => stayingHere.test(word)))
     return []
   const [, word = ''] = leaving.exec(words[sent]!) ?? []
   const verb = isPlain && !args.some((arg) => /:\/\/|@.*:/.test(arg)) ? orders[word] : undefined

@@ -1,43 +1,16 @@
 import path from 'node:path'
-import { isFilledIn } from './command-parts.ts'
+import { changesByCode } from './code-changes.ts'
+import { databaseEffects } from './database-effects.ts'
 import type { JudgedEffect } from './judged-effect.ts'
 import { namesKeys } from './key-places.ts'
 import { operandsOf, type ProgramCall } from './program-call.ts'
 
 /** Programs that run code, also such as stands in their arguments. */
 export const runsCode = (program: string): boolean =>
-  /^(?:python[\d.]*|node|deno|bun|tsx|perl|ruby|php|[gm]?awk|lua|osascript)$/.test(program)
+  /^(?:python[\d.]*|node|deno|bun|tsx|perl|ruby|php|[gm]?awk|lua|osascript|rscript)$/.test(program)
 
 const sending = /\.(?:post|put|patch|post_form|upload_file|sendmail)\s*\(|["'`](?:POST|PUT|PATCH)["'`]/
-const addressElsewhere = /\w+:\/\/(?!localhost\b|127\.|0\.0\.0\.0|\[::1\])[\w[]/
-
-const deletions = String.raw`rmtree|unlink(?:Sync)?|rmdir(?:Sync)?|rm(?:Sync|_rf?)?|os\.remove(?:dirs)?|(?:File|Dir)\.delete|Deno\.remove(?:Sync)?|remove_(?:tree|dir|entry)`
-const changes = String.raw`f?open(?:Sync)?|(?:write|append)(?:Text)?File(?:Sync)?|createWriteStream|file_put_contents|File\.write|copy\w*|cp(?:Sync)?|move|rename(?:Sync)?|os\.replace|(?:sym)?link(?:Sync)?|truncate(?:Sync)?|chmod(?:Sync)?|mkdir\w*|makedirs|chdir`
-/** They make a place of a text. */
-const wrappers = 'Path|join|resolve|expanduser|expand_path|abspath'
-const deletion = new RegExp(String.raw`\b(?:${deletions})\b\s*[("'$@A-Z]`)
-const change = new RegExp(String.raw`\b(?:${changes})\s*\(|\.(?:write_text|write_bytes|touch)\(|\bprint\b[^;}\n]*>`)
-
-/** A text that may name a place elsewhere, also behind the `>` of Perl, and one that may name a file here. */
-const placeText = /["'`][> ]*((?:\.\.|[~/])[^"'`\n]{0,300})/g
-const nameText = /["'`][> ]*((?!\.\.)[\w.@][^"'`\n]{0,300})/g
-/** Of several lines: what code writes into others names nothing itself. */
-const longTexts = /("""|''')[\s\S]*?\1|`[^`]*`/g
-const quotes = /(["'`]).*?\1/g
-/** Before such a text, without others: it is given to one of these calls, or kept under a name. */
-const givesPlace = new RegExp(
-  String.raw`(?:(?<![=!<>])=|\b(?:in|of)\b|\b(?:${deletions}|${changes}|${wrappers})\b[\s(])[^()]*$|>\s*$`,
-)
-/** Behind the name of a file that is only read. */
-const isOpenedToRead = /^["'`]\)*(?!\s*,\s*(?:mode\s*=\s*)?["'][rbt]*[wax+>])/
-const isRead = /^["'`]\)*\.(?:read|exists|is_|stat)/
-const [readBefore, mostTexts] = [200, 300]
-
-const home =
-  /\$\{?HOME\b|\bhomedir\(|\bPath\.home\(|\bDir\.home\b|\b(?:environ|getenv|env|ENV)\b(?:\.get)?\W{1,3}HOME\b/
-/** By them the name of a place comes from elsewhere, or is put together. */
-const hidden = /\binput\(|\bstdin\b|\bSTDIN\b|b64decode|\batob\b|fromhex|fromCharCode|\bchr\(/
-const namesArguments = /\bargv\b|\bARGV\b/
+const addressElsewhere = /\b\w+:\/\/(?!localhost\b|127\.|0\.0\.0\.0|\[::1\])[\w[]/
 
 /** What such a program plainly does beyond its folder. Its code could hide that. */
 export function effectsOfCode(call: ProgramCall): readonly JudgedEffect[] {
@@ -50,37 +23,25 @@ export function effectsOfCode(call: ProgramCall): readonly JudgedEffect[] {
     ...(sending.test(code) && addressElsewhere.test(code) ? [{ effect: 'leaves' } as const] : []),
     ...commandsIn(code).flatMap((line) => call.running(line)),
     ...changesByCode(call, code),
+    ...changesOfDatabases(call, code),
   ]
 }
 
-function changesByCode({ args, changing, deleting, isPlace }: ProgramCall, whole: string): readonly JudgedEffect[] {
-  const code = whole.replace(longTexts, (text) => (text.includes('\n') ? '""' : text))
-  const deletes = deletion.test(code)
-  if (!deletes && !change.test(code)) return []
-  const given = namesArguments.test(code) ? operandsOf(args) : []
-  if (deletes && (hidden.test(code) || given.some(isFilledIn))) return [{ effect: 'unclear' }]
-  const texts = [...placesIn(code, placeText), ...placesIn(code, nameText)]
-  return [
-    ...(home.test(code) ? changing('~') : []),
-    ...given.filter(isPlace).flatMap((place) => changing(place)),
-    ...texts
-      .filter(({ text }) => isPlace(text))
-      .flatMap(({ isDeleted, text }) => (isDeleted ? deleting : changing)(text)),
-  ]
-}
+const mostNamed = 20
+/** By the ending of the file, or the address of the server. */
+const databaseFile = /["'`](?:\w+:\/{3})?([^"'`\n]+\.(?:db3?|sqlite3?|duckdb)|:memory:)["'`]/g
+const databaseServer =
+  /["'`]((?:postgres|mysql|mariadb|mongodb|redis)[\w+]*:\/\/[^"'`\n]+)|\b(?:dbname|database)\W{1,4}([\w-]+)/g
+const opensDatabase = /\b(?:connect|createConnection|createPool|create_engine|Database|Pool|Client|Redis)\s*\(|sqlite/
 
-/** Texts that code gives to what changes files, or keeps under a name. */
-function placesIn(code: string, wanted: RegExp) {
-  return [...code.matchAll(wanted).take(mostTexts)].flatMap(({ 0: all, 1: text = '', index }) => {
-    const before = code
-      .slice(Math.max(0, index - readBefore), index)
-      .replace(quotes, '')
-      .split('\n')
-      .at(-1)!
-    const after = code.slice(index + all.length, index + all.length + 30)
-    const isOnlyRead = isRead.test(after) || (/\bf?open\s*\([^)]*$/.test(before) && isOpenedToRead.test(after))
-    return givesPlace.test(before) && !isOnlyRead ? { text, isDeleted: deletion.test(`${before}"`) } : []
-  })
+/** Code tells a database the same as the programs that come with it. */
+function changesOfDatabases(call: ProgramCall, code: string): readonly JudgedEffect[] {
+  if (!opensDatabase.test(code)) return []
+  const files = [...code.matchAll(databaseFile).take(mostNamed)].map(([, file = '']) => file)
+  const servers = [...code.matchAll(databaseServer).take(mostNamed)].map(([, address, name = '']) => address ?? name)
+  return files.length > 0
+    ? files.flatMap((file) => databaseEffects({ ...call, name: 'sqlite3', args: [file], input: code }))
+    : databaseEffects({ ...call, name: 'psql', args: servers, input: code })
 }
 
 const starting =

@@ -14,6 +14,7 @@ const starters: Readonly<Record<string, string>> = {
   nice: 'n',
   noglob: '',
   nohup: '',
+  parallel: 'j',
   setsid: '',
   sshpass: 'pfde',
   stdbuf: 'ioe',

@@ -1,4 +1,5 @@
 import path from 'node:path'
+import { quoteForPosixShell } from '../../base/processes/quote-for-posix-shell.ts'
 import { RemoteHostTailnetRpcClient } from './remote-host-client.ts'
 import type { WorkspaceRpcOptions } from './workspace-rpc.ts'
 
@@ -103,5 +104,3 @@ async function readWhole(client: RemoteHostTailnetRpcClient, file: string): Prom
     offset += lines
   }
 }
-
-export const quoteForPosixShell = (word: string): string => `'${word.replaceAll("'", `'\\''`)}'`

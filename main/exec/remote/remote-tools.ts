@@ -10,7 +10,7 @@ import {
 } from '#platform/engine/index.ts'
 import { type JsonRecord, numberOf, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { messageOf } from '#shared/text/message-of.ts'
-import { quoteForPosixShell } from './execution-world.ts'
+import { quoteForPosixShell } from '../../base/processes/quote-for-posix-shell.ts'
 import { RemoteHostTailnetRpcClient } from './remote-host-client.ts'
 
 /** The computer where the tools of a session run. */

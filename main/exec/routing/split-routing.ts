@@ -92,12 +92,15 @@ export class SplitRouting implements Feature<ToolHost> {
     const { kept } = this.#options
     if (!kept || !conversationId) return
     const place = kept.hostOf(conversationId)
-    const binding = this.#current().engine.getConversationRemoteExecution(conversationId)
+    const findBinding = () => this.#current().engine.getConversationRemoteExecution(conversationId)
+    const binding = findBinding()
     // It may be that of all conversations without one of their own.
     if (binding && !place) await kept.keepHost(conversationId, placeOf(binding))
     if (binding || !place) return
     try {
       const again = await this.#reach(place.host, place.folder, untilLeft())
+      // Meanwhile its person may have chosen another place, or another prompt has come there.
+      if (findBinding() || !kept.hostOf(conversationId)) return again.bundle.close()
       // The agent knows where it is, and what it finds there.
       await this.#bind(conversationId, again, { probeOnSwitch: false, emitContextDelta: false })
     } catch (error) {

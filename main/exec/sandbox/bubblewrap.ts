@@ -1,6 +1,7 @@
 import { execFile } from 'node:child_process'
 import { stat, writeFile } from 'node:fs/promises'
 import { promisify } from 'node:util'
+import { quoteForPosixShell } from '../../base/processes/quote-for-posix-shell.ts'
 import { isInside } from '../workspace/paths.ts'
 import type { SandboxBackend, SandboxRules } from './sandbox-rules.ts'
 
@@ -27,14 +28,12 @@ export async function bubblewrap(programs: readonly string[] = usualPrograms): P
     name: 'linux_bwrap',
     async prepare({ file, rules, cwd, realShell }) {
       const words = [program, ...(await buildBwrapArguments(rules, cwd)), '--', realShell]
-      const runner = `#!/bin/sh\nexec ${words.map(quoted).join(' ')} "$@"\n`
+      const runner = `#!/bin/sh\nexec ${words.map(quoteForPosixShell).join(' ')} "$@"\n`
       await writeFile(`${file}-bwrap.sh`, runner, { mode: 0o755 })
       return { VX_SANDBOX_BWRAP_RUNNER: `${file}-bwrap.sh` }
     },
   }
 }
-
-const quoted = (word: string) => `'${word.replaceAll("'", `'\\''`)}'`
 
 /** The rules as bubblewrap takes them: one mount over another. */
 export async function buildBwrapArguments(rules: SandboxRules, cwd: string): Promise<readonly string[]> {

@@ -7,7 +7,7 @@ import { messageOf } from '#shared/text/message-of.ts'
 import { checkToolPathConfinement } from '../../exec/workspace/path-confinement.ts'
 import { realPathOf } from '../../exec/workspace/paths.ts'
 import type { HarnessSessionState } from '../core/harness-session.ts'
-import { firstLostLine, readLines } from '../core/seen-lines.ts'
+import { firstLostLine, readPlainText } from '../core/seen-lines.ts'
 import { editTargets, pathArgument } from '../core/tool-calls.ts'
 import { findFile, fingerprintFile } from '../core/tracked-files.ts'
 import { isLocalProvider } from '../prompt/model-label.ts'
@@ -62,8 +62,8 @@ export async function staleRefusal({ state }: CallScene, { input, tool }: ToolCa
   if (diskHash !== known.diskHash) {
     return `${named} has changed on disk since you last saw it. Read it again before you replace it.`
   }
-  const lines = known.unseen?.length ? await readLines(known.absPath) : undefined
-  const lost = lines && known.unseen ? firstLostLine(lines, known.unseen, textOf(input.content) ?? '') : 0
+  const text = known.seen && (await readPlainText(known.absPath))
+  const lost = known.seen && text ? await firstLostLine(text, known.seen, textOf(input.content) ?? '') : 0
   if (lost === 0) return
   return `Your text lacks line ${lost} of ${named}, which you haven't seen as a whole. Read on from there before you replace the file, or use \`edit\`.`
 }
@@ -75,8 +75,8 @@ export async function knowWritten(state: HarnessSessionState, { input, tool }: T
     const { diskHash } = await fingerprintFile(absPath)
     const known = state.trackedFiles.get(absPath)
     if (!known) continue
-    const unseen = tool === 'write' ? undefined : known.unseen
-    state.trackedFiles.set(absPath, { ...known, diskHash, unseen })
+    const seen = tool === 'write' ? undefined : known.seen
+    state.trackedFiles.set(absPath, { ...known, diskHash, seen })
   }
 }
 

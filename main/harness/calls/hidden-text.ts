@@ -1,8 +1,9 @@
 import type { ToolCallEvent } from '#platform/engine/index.ts'
 import { textOf } from '#shared/json/fields.ts'
+import { makeGiveWay } from '../../base/give-way.ts'
 import { redactSecretsInText, secretMark } from '../../inference/kit/redact-egress.ts'
 import { hidesSecrets } from '../../inference/tavik/hides-secrets.ts'
-import { linesOf, readLines } from '../core/seen-lines.ts'
+import { linesOf, readPlainText } from '../core/seen-lines.ts'
 import { isShellTool, pathArgument, writeToolOf } from '../core/tool-calls.ts'
 import { findFile } from '../core/tracked-files.ts'
 import type { CallScene } from './call-scene.ts'
@@ -20,41 +21,44 @@ export async function fillInHidden(scene: CallScene, event: ToolCallEvent): Prom
   if (!isShellTool(tool) && !writeToolOf(tool, input)) return
   if (!hidesSecrets(sessionId) || !secretMark.test(JSON.stringify(input))) return
   if (container || isRemote) return refusal
-  const own = (await readLines((await findFile(state.cwd, pathArgument(input))).absPath)) ?? []
-  const filled = tool === 'write' ? meantByWrite(own, input) : tool === 'edit' ? meantByEdit(own, input) : undefined
+  const { absPath } = await findFile(state.cwd, pathArgument(input))
+  const own = linesOf((await readPlainText(absPath)) ?? '')
+  const meant = tool === 'write' ? meantByWrite : tool === 'edit' ? meantByEdit : undefined
+  const filled = await meant?.(own, input)
   if (!filled) return refusal
   event.input = { ...input, ...filled }
 }
 
-function meantByWrite(own: readonly string[], { content }: ToolCallEvent['input']) {
-  const lines = linesMeant(own, linesOf(textOf(content) ?? ''))
+async function meantByWrite(own: readonly string[], { content }: ToolCallEvent['input']) {
+  const lines = await linesMeant(own, linesOf(textOf(content) ?? ''))
   return lines && { content: lines.join('\n') }
 }
 
 /** Whole lines take the place of what the model wants to replace. They have to stand in the file only once. */
-function meantByEdit(own: readonly string[], { newString, oldString }: ToolCallEvent['input']) {
+async function meantByEdit(own: readonly string[], { newString, oldString }: ToolCallEvent['input']) {
   const wanted = linesOf(textOf(oldString) ?? '')
   const old = wanted.join('\n')
   const beginnings = wanted.map((line) => line.split(secretMark, 1)[0]!)
-  const found = own.flatMap((_, index) => {
-    // To look for secrets takes long.
-    if (!beginnings.every((beginning, n) => own[index + n]?.includes(beginning))) return []
-    const lines = own.slice(index, index + wanted.length)
-    const shown = shownAs(lines.join('\n'))
-    return shown.includes(old) ? [{ lines, shown }] : []
-  })
-  const [place] = found
-  if (!place || found.length > 1) return
-  const lines = linesMeant(place.lines, linesOf(place.shown.replace(old, () => textOf(newString) ?? '')))
-  return lines && { oldString: place.lines.join('\n'), newString: lines.join('\n') }
+  const linesAt = (index: number) => own.slice(index, index + wanted.length)
+  const [place, another] = await placesWhere(
+    own,
+    (index) =>
+      beginnings.every((beginning, n) => own[index + n]?.includes(beginning)) &&
+      shownAs(linesAt(index).join('\n')).includes(old),
+  )
+  if (place === undefined || another !== undefined) return
+  const replaced = linesAt(place)
+  const shown = shownAs(replaced.join('\n')).replace(old, () => textOf(newString) ?? '')
+  const lines = await linesMeant(replaced, linesOf(shown))
+  return lines && { oldString: replaced.join('\n'), newString: lines.join('\n') }
 }
 
 /** With the file's own text in the place of marks; undefined where nobody can tell what one stands for. */
-function linesMeant(own: readonly string[], given: readonly string[]): readonly string[] | undefined {
+async function linesMeant(own: readonly string[], given: readonly string[]): Promise<readonly string[] | undefined> {
   const meant = [...given]
   const marked = [...given.keys()].filter((index) => secretMark.test(given[index]!))
   for (const [line, places] of Map.groupBy(marked, (index) => given[index]!)) {
-    const alike = [...own.keys()].filter((index) => isShownAs(own, index, line))
+    const alike = await placesWhere(own, (index) => isShownAs(own, index, line))
     const texts = [...new Set(alike.map((index) => own[index]!))]
     // Two passwords look the same. If one is missing or stands elsewhere, it could get the place of the other.
     const areInPlace = () =>
@@ -63,6 +67,17 @@ function linesMeant(own: readonly string[], given: readonly string[]): readonly 
     for (const [n, index] of places.entries()) meant[index] = texts.length > 1 ? own[alike[n]!]! : texts[0]!
   }
   return meant
+}
+
+/** To look for secrets in each line of a long file takes long. */
+async function placesWhere(lines: readonly string[], isThere: (index: number) => boolean): Promise<readonly number[]> {
+  const giveWay = makeGiveWay()
+  const places: number[] = []
+  for (const index of lines.keys()) {
+    if (isThere(index)) places.push(index)
+    await giveWay()
+  }
+  return places
 }
 
 /** Whether the lines above and below are the same. */

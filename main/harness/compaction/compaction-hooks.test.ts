@@ -96,6 +96,20 @@ test('a small window that is summed up again at once gets a shorter summary and 
   expect(second.summary.length).toBeLessThanOrEqual(1200)
 })
 
+test('a prompt that is too long for the model fails in plain words, and the next one is answered', async () => {
+  const { ask, transcript } = await startTestHarness({
+    aside: ({ body: { messages } }) =>
+      JSON.stringify(messages).length > 60_000
+        ? { status: 400, error: 'The request exceeds the available context size.' }
+        : ['Yes.'],
+  })
+  await ask('Mend the fence.')
+  await ask(`Correct this: ${'And so on. '.repeat(6000)}`).catch(() => {})
+  expect(JSON.stringify(await transcript())).toContain('Too long for this model. Send it in parts')
+  await ask('What is my name?')
+  expect((await transcript()).at(-2)).toMatchObject({ content: [{ text: 'Yes.' }] })
+})
+
 test('Agent Tavik goes on from its ledger', async () => {
   const tavik = new AgentTavik()
   const { harness, home, sessionID } = await startTestHarness({ neighbours: { tavik, sidecars: tavik.sidecars } })

@@ -192,6 +192,22 @@ test.each([
   expect(Buffer.byteLength(summary)).toBeLessThanOrEqual(longest)
 })
 
+test('a long wish and an answer outlive a series of tasks', async () => {
+  const wish = `Akcja dzieje się w 1923 roku. ${'Narrator mówi w czasie przeszłym. '.repeat(15)}Imienia ojca nie zdradzamy.`
+  const forbidden = ['Nie ruszaj rozdziału 7', 'Nie ruszaj rozdziału 9']
+  const answer = 'Jak ma na imię ojciec? Zbigniew.'
+  const asked = { role: 'tool', text: '', toolResults: [{ name: 'question', text: answer, isError: false }] } as const
+  let messages: PlainMessage[] = [user('Piszę powieść.'), agent('Dobrze.'), user(wish), ...forbidden.map(user), asked]
+  for (let round = 0; round < 6; round++) {
+    const tasks = Array.from({ length: 15 }, (_, index) => user(`Popraw literówki w rozdziale ${15 * round + index}`))
+    const said = [...messages, ...tasks.flatMap((task) => [task, agent('Gotowe. '.repeat(60))])]
+    const hurried = round % 2 === 1 && { maxSummaryChars: 2250 }
+    const summary = await sumUp(said, { contextWindowTokens: 16_384, ...hurried })
+    for (const kept of [wish, answer, ...forbidden]) expect(summary).toContain(`\nUser: ${kept}\n`)
+    messages = [user(wrapCheckpoint(summary))]
+  }
+})
+
 test('names that had changed before the agent began are left out until it touches them', async () => {
   const messages = [user('Look at old.ts')]
   const initialDirtyPaths = new Set(['old.ts'])

@@ -79,7 +79,7 @@ async function summarize(
   state.userSecurityConstraints = extractUserSecurityConstraints(conversation, state.userSecurityConstraints)
   const hurriedCap = Math.floor(compactionSummaryCharCap(contextTokens) * 0.5)
   const input = await summaryInput(harness, sessionID, contextTokens)
-  const start = fork || isTooSoon ? messages.length : startOfTail(messages)
+  const start = fork || isTooSoon ? messages.length : startOfTail(messages, contextTokens)
   const keepID = messages[start]?.id
   const hasOlder = keepID !== undefined && start > 0
   const written = {
@@ -108,7 +108,7 @@ async function summarize(
 const longestTail = 2048
 
 /** The first of the newest messages that fit, and at least of those that nobody has answered yet. */
-function startOfTail(messages: readonly ModelMessage[]): number {
+function startOfTail(messages: readonly ModelMessage[], contextTokens: number): number {
   let start = messages.length
   let size = 0
   let isAnswered = false
@@ -117,6 +117,8 @@ function startOfTail(messages: readonly ModelMessage[]): number {
     isAnswered ||= message.role === 'assistant'
     size += estimateTokensFromChars(messageLength(message))
     if (size > longestTail && isAnswered) break
+    // A prompt that was refused as too long would have the next one refused, too.
+    if (start < messages.length && contextTokens > 0 && size > contextTokens / 4) break
     // Results stay with their calls, and a checkpoint has no id.
     if (message.id && message.role !== 'tool') start = index
   }

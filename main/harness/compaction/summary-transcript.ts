@@ -1,5 +1,5 @@
 import { isCheckpoint, isCompactedContextText } from '../core/checkpoint.ts'
-import type { PlainMessage } from '../core/messages.ts'
+import type { PlainMessage, PlainToolResult } from '../core/messages.ts'
 import { charactersIn } from '../core/tokens.ts'
 import { cutText, truncateMiddle } from '../core/truncate-middle.ts'
 import { quotesOfSummary } from './earlier-summary.ts'
@@ -23,8 +23,10 @@ const roomToBegin = 100
 const roomAround = 16
 const roomForGap = 48
 const [shortestQuote, shortestCut] = [80, 160]
-/** Up to this length a prompt is quoted word for word, or not at all. */
-const shortPrompt = 360
+/** Up to this length a prompt is kept word for word. */
+const longestPrompt = 1000
+/** So many prompts that differ only in their numbers are tasks of a series, such as "Proofread chapter 7". */
+const series = 3
 
 /** A message, or what an earlier summary has quoted of one. */
 type Said = PlainMessage | string
@@ -32,14 +34,14 @@ type Said = PlainMessage | string
 interface Room {
   /** In bytes, for the beginning and the end. */
   readonly budget: number
-  /** In bytes, for the person's short prompts in between. */
+  /** In bytes, for the person's prompts in between. */
   readonly forPrompts: number
   readonly isSmallWindow: boolean
 }
 
 /**
- * The beginning and the end of a conversation, as far as there is room. Of what lies between, the person's short prompts
- * stay: any of them may be a wish that still holds, in whatever language.
+ * The beginning and the end of a conversation, as far as there is room. Of what lies between, the person's prompts stay:
+ * any of them may be a wish that still holds, in whatever language.
  */
 export function summaryTranscript(
   conversation: readonly PlainMessage[],
@@ -54,8 +56,9 @@ export function summaryTranscript(
   const rest = messages.slice(head.count)
   const tail = takeWhileFitting(rest.toReversed(), Math.max(0, budget - head.used - roomForGap), caps)
   const between = rest.slice(0, rest.length - tail.count)
-  const prompts = keepPrompts(between, new Set(tail.groups.flat()), forPrompts)
-  const omitted = between.length - prompts.length
+  // At both ends, too, a long one may have been cut.
+  const prompts = keepPrompts(messages, new Set([head, tail].flatMap(({ groups }) => groups.flat())), forPrompts)
+  const omitted = Math.max(0, between.length - prompts.length)
   const gap = `... [${omitted} earlier messages omitted — showing most recent state below] ...`
   return {
     lines: [
@@ -68,17 +71,21 @@ export function summaryTranscript(
   }
 }
 
-/** The person's short prompts in their order, each once. When they are too many, the longest go first. */
+/** The person's prompts in their order, each once. When they are too many, those of a series go first, then the longest. */
 function keepPrompts(messages: readonly Said[], known: ReadonlySet<string>, room: number): readonly string[] {
   const prompts = new Set<string>()
-  for (const message of messages) {
-    const prompt = shortPromptOf(message)
-    if (!prompt || known.has(prompt)) continue
+  for (const prompt of messages.flatMap(wholePromptsOf)) {
+    if (known.has(prompt)) continue
     prompts.delete(prompt) // said again, it is new again
     prompts.add(prompt)
   }
+  const alike = Map.groupBy(prompts, withoutNumbers)
+  const isOfSeries = (prompt: string) => alike.get(withoutNumbers(prompt))!.length >= series
+  const [ofSeries = [], others = []] = [true, false].map((wanted) =>
+    [...prompts].filter((prompt) => isOfSeries(prompt) === wanted),
+  )
   let size = prompts.values().reduce((sum, prompt) => sum + sizeOf(prompt), 0)
-  for (const prompt of [...prompts].toSorted((one, other) => other.length - one.length)) {
+  for (const prompt of [...ofSeries, ...others.toSorted((one, other) => other.length - one.length)]) {
     if (size <= room) break
     prompts.delete(prompt)
     size -= sizeOf(prompt)
@@ -86,17 +93,29 @@ function keepPrompts(messages: readonly Said[], known: ReadonlySet<string>, room
   return [...prompts]
 }
 
+const withoutNumbers = (prompt: string) => prompt.replace(/\p{N}+/gu, '')
+
 /** With the line break behind it. */
 const sizeOf = (line: string) => Buffer.byteLength(line) + 1
 
-/** As a summary quotes it; undefined for longer ones, also where only a part is left of them. */
-function shortPromptOf(message: Said): string | undefined {
-  const isQuote = typeof message === 'string'
-  const typed = isQuote || message.role !== 'user' ? '' : typedPrompt(message.text)
-  const quote = isQuote ? message : typed && userLabel + typed
-  const isWhole = quote.length <= userLabel.length + shortPrompt && !(isQuote && cutMark.test(quote))
-  return quote.startsWith(userLabel) && isWhole ? quote : undefined
+/** What the person has said in a message, as a summary quotes it. Nothing longer, and none of which only a part is left. */
+function wholePromptsOf(message: Said): readonly string[] {
+  const isWhole = (quote: string) => quote.length <= userLabel.length + longestPrompt
+  if (typeof message === 'string') {
+    return message.startsWith(userLabel) && !cutMark.test(message) && isWhole(message) ? [message] : []
+  }
+  const typed = message.role === 'user' ? typedPrompt(message.text) : ''
+  const answers = message.role === 'tool' ? message.toolResults.filter(isAnswer).map(({ text }) => quoted(text)) : []
+  return [typed, ...answers]
+    .filter(Boolean)
+    .map((text) => userLabel + text)
+    .filter(isWhole)
 }
+
+/** The person has answered the agent's question, which stands before their words. */
+const isAnswer = ({ isError, name }: PlainToolResult) => name === 'question' && !isError
+
+const quoted = (text: string) => neutraliseTranscriptLabels(text.trim())
 
 const userLabel = 'User: '
 const cutMark = /^\.\.\. \[mid \d+ chars\] \.\.\.$/m
@@ -133,9 +152,8 @@ function takeWhileFitting(messages: Iterable<Said>, budget: number, caps: Caps) 
 function quote(message: Said, room: number, caps: Caps): string[] {
   const short = (text: string, cap: number, shortest = shortestQuote) =>
     truncateMiddle(text, Math.min(cap, Math.max(shortest, charactersIn(text, room))), 'mid')
-  const quoted = (text: string) => neutraliseTranscriptLabels(text.trim())
-  const prompt = shortPromptOf(message)
-  if (prompt) return [prompt]
+  const prompt = typeof message === 'string' || message.role === 'user' ? wholePromptsOf(message)[0] : undefined
+  if (prompt && (sizeOf(prompt) <= room || prompt.length <= caps.user)) return [prompt]
   if (typeof message === 'string') return [short(message, caps.summary)]
   switch (message.role) {
     case 'user': {
@@ -149,8 +167,10 @@ function quote(message: Said, room: number, caps: Caps): string[] {
       return [`Assistant: ${[said, ...calls].filter(Boolean).join(' ') || '(step)'}`]
     }
     case 'tool':
-      return message.toolResults.map(
-        ({ name, text, isError }) => `ToolResult(${name}${isError ? ',err' : ''}): ${short(quoted(text), caps.result)}`,
-      )
+      return message.toolResults.map((result) => {
+        const { isError, name, text } = result
+        if (isAnswer(result)) return userLabel + short(quoted(text), caps.user, shortestCut)
+        return `ToolResult(${name}${isError ? ',err' : ''}): ${short(quoted(text), caps.result)}`
+      })
   }
 }

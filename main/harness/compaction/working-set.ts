@@ -1,6 +1,6 @@
 import { lstat, readFile } from 'node:fs/promises'
 import path from 'node:path'
-import { encodingOf } from '#platform/engine/index.ts'
+import { decodeToRead } from '#platform/engine/index.ts'
 import { listGitDirtyPaths } from '../../base/git/git.ts'
 import { summaryHeadings } from '../core/checkpoint.ts'
 import type { TrackedFile } from '../core/harness-session.ts'
@@ -105,8 +105,7 @@ async function readTextFile(file: string): Promise<string> {
   try {
     const stats = await lstat(file)
     if (!stats.isFile() || stats.size > largestFile) return ''
-    const bytes = await readFile(file)
-    const text = new TextDecoder(encodingOf(bytes)).decode(bytes)
+    const text = decodeToRead(await readFile(file))
     return text.includes('\0') ? '' : text
   } catch {
     return ''

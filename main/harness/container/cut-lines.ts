@@ -1,6 +1,6 @@
+import { quoteForPosixShell } from '../../base/processes/quote-for-posix-shell.ts'
 import { sessionState } from '../../base/session-state.ts'
 import type { ContainerCall } from './container-files.ts'
-import { quoted } from './docker.ts'
 
 /** No `read` in a container shows more of a line. Whoever writes the file back has to keep the rest. */
 export const longestLine = 2000
@@ -32,7 +32,7 @@ export function howToSeeEnds({ path, sessionID }: OfFile, first: number, last: n
   if (cut.length === 0) return ''
   const named = cut.slice(0, mostNamed)
   const others = cut.length > mostNamed ? ' and others' : ''
-  const command = `sed -n '${named.map((number) => `${number}p`).join(';')}' ${quoted(path)} | cut -c ${longestLine + 1}-`
+  const command = `sed -n '${named.map((number) => `${number}p`).join(';')}' ${quoteForPosixShell(path)} | cut -c ${longestLine + 1}-`
   return `\n(Cut at ${longestLine} characters: line ${named.join(', ')}${others}. The rest: \`${command}\`)`
 }
 

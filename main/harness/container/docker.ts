@@ -27,6 +27,3 @@ export function runInContainer(
   const command = ['exec', ...withInput, containerName, '/bin/sh', '-c', script, 'sh', ...args]
   return runProgram(dockerBin, command, { ...options, env: { ...process.env, ...dockerCommandEnv(dockerHost) } })
 }
-
-/** One word for a shell. */
-export const quoted = (text: string): string => `'${text.replaceAll("'", `'\\''`)}'`

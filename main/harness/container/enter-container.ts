@@ -3,9 +3,10 @@ import path from 'node:path'
 import type { Effect } from 'effect'
 import type { EngineToolError, ShellCreateEvent } from '#platform/engine/index.ts'
 import { writeFileAtomic } from '../../base/files/atomic-file.ts'
+import { quoteForPosixShell } from '../../base/processes/quote-for-posix-shell.ts'
 import type { ContainerBinding } from '../host.ts'
 import { toolWork } from '../tools/tool-work.ts'
-import { dockerCommandEnv, quoted } from './docker.ts'
+import { dockerCommandEnv } from './docker.ts'
 import { mapHostPathToContainer } from './host-mirror.ts'
 
 /** The shell that a container has. */
@@ -23,8 +24,8 @@ export const enterContainer = (
     const variables = Object.entries(dockerCommandEnv(dockerHost))
     const launcher = [
       '#!/bin/sh',
-      ...variables.map(([name, value]) => `export ${name}=${quoted(value)}`),
-      `exec ${command.map(quoted).join(' ')} "$@"`,
+      ...variables.map(([name, value]) => `export ${name}=${quoteForPosixShell(value)}`),
+      `exec ${command.map(quoteForPosixShell).join(' ')} "$@"`,
       '',
     ].join('\n')
     // One for each folder, not for each command.

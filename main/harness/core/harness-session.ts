@@ -1,5 +1,5 @@
 import type { ModelMessage } from '#platform/engine/index.ts'
-import type { UnseenEnds } from './seen-lines.ts'
+import type { SeenLines } from './seen-lines.ts'
 import { type CheckReceipt, freshReceipts, type TurnReceipts } from './turn-receipts.ts'
 
 /**
@@ -138,8 +138,8 @@ export interface TrackedFile {
   editedSeq: number
   existsAtLastTouch: boolean
   diskHash: string
-  /** What the agent hasn't seen of it; undefined as long as it has read nothing. */
-  unseen?: UnseenEnds
+  /** Undefined as long as the agent has read nothing of it. */
+  seen?: SeenLines
 }
 
 export interface TrackedCommand {

@@ -3,7 +3,7 @@ import { readFile, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { resolveLinks } from '#platform/engine/index.ts'
 import type { HarnessSessionState } from './harness-session.ts'
-import { readLines, unseenEnds } from './seen-lines.ts'
+import { allSeen, readPlainText, seenOf, seenTogether } from './seen-lines.ts'
 
 /** Larger files are known by size and time. */
 const largestHashed = 512 * 1024
@@ -61,11 +61,12 @@ export async function recordTrackedFile(
   if (!named) return
   const { absPath, relPath } = await findFile(state.cwd, named)
   const { exists, diskHash } = await fingerprintFile(absPath)
-  const lines = typeof shown === 'object' ? await readLines(absPath) : undefined
+  const text = typeof shown === 'object' ? await readPlainText(absPath) : undefined
+  const seen = typeof shown === 'object' && text !== undefined ? await seenOf(text, shown) : undefined
   // From here on without a wait: other calls of the same answer count, too.
   const known = state.trackedFiles.get(absPath)
   // What somebody else has written, the agent hasn't seen.
-  const before = isEdit || known?.diskHash === diskHash ? known?.unseen : undefined
+  const before = isEdit || known?.diskHash === diskHash ? known?.seen : undefined
   state.seq += 1
   state.trackedFiles.set(absPath, {
     relPath,
@@ -76,7 +77,7 @@ export async function recordTrackedFile(
     editedSeq: isEdit ? state.seq : (known?.editedSeq ?? 0),
     existsAtLastTouch: exists,
     diskHash,
-    unseen: shown === 'all' ? [] : shown && lines ? unseenEnds(lines, shown, before) : before,
+    seen: shown === 'all' ? allSeen : seen ? seenTogether(seen, before) : before,
   })
   state.viewedAbsPaths.add(absPath)
   if (!isEdit) return

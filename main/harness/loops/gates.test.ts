@@ -68,3 +68,9 @@ test('nobody watches a subagent, or a turn that began by itself', () => {
   expect(validateQuestionToolCall(question, { isSubagentSession: true }).allowed).toBe(false)
   expect(validateQuestionToolCall(question, { isAutonomousTurn: true }).allowed).toBe(false)
 })
+
+test('a question in another script may be short, and one word', () => {
+  for (const question of ['公開する？', '第7章を削除してもよろしいですか？']) {
+    expect(validateQuestionToolCall(asks(question, 'Yes', 'No')).allowed).toBe(true)
+  }
+})

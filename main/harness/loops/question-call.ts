@@ -51,7 +51,9 @@ function objectionToQuestion(entry: unknown): string | undefined {
   const question = recordOf(entry)
   if (!question) return 'each entry in `questions` must be a structured question object'
   const text = trimmedTextOf(question.question) ?? ''
-  if (text.length < shortestQuestion || placeholderQuestion.test(text)) {
+  // Japanese asks in five characters and one word what takes English four words.
+  const isEnglish = /^[\0-\x7F]+$/.test(text)
+  if (!text || (isEnglish && text.length < shortestQuestion) || placeholderQuestion.test(text)) {
     return 'the question text is empty, too short, or a generic placeholder'
   }
   if (isAboutHarness(text)) {
@@ -65,7 +67,7 @@ function objectionToQuestion(entry: unknown): string | undefined {
   if (options.some((option) => isAboutHarness(option.text))) {
     return 'question options reference internal tool invocation mechanics rather than user choices'
   }
-  const isWhole = text.includes('?') && text.split(/\s+/).length >= wholeQuestion
+  const isWhole = !isEnglish || (text.includes('?') && text.split(/\s+/).length >= wholeQuestion)
   if (!isWhole && labels.length === 2 && labels.every((label) => trivialLabels.includes(label))) {
     return 'options use a trivial Continue/Skip/Yes/No pair instead of concrete product choices'
   }

@@ -13,6 +13,7 @@ const plain = [
   ...['grep -rn --include="*.ts" "from \'/x" src | wc -l', "awk '{print $1, $NF}' a | sort | uniq -c | sort -rn"],
   ...["sed 's/a b/c/g' a | tail -n +3", 'jq .scripts a.json', 'ls nothing || echo "none: \\$5"', 'du -sh src; ps aux'],
   ...["awk -F, '$3 > 1 {print $1}' a", 'test -f a && cat a || true', 'cut -d: -f1 a 2>&1 | tr a-z A-Z', 'rg /api src'],
+  ...['uptime; ss -tlnp', 'systemctl status a | head', 'journalctl -u a --since today', 'docker ps; crontab -l'],
 ]
 
 /** These do if the person wants to be asked before every change. */
@@ -23,6 +24,7 @@ const changing = [
   ...['ls | xargs cat', 'find . -exec cat {} +', "sh -c 'ls'", 'time ls', 'nice ls', 'env A=1 ls', 'command ls'],
   ...['A=1 ls', 'ls > a', 'ls >> a', 'ls &', '(ls)', 'for i in a b; do ls; done', './ls', 'npm test', 'python3 -c 1'],
   ...['ls 2>&1x', 'cat <a >b', 'if ls; then ls; fi', '[ -f a ]', 'make', 'npm install', 'tsc --noEmit'],
+  ...['journalctl --rotate', 'ss -K', 'ip addr flush a', 'dmesg -C'],
   // Options that do more.
   ...['sort -oa b', 'sort --outp=a b', 'rg --pre=x a', 'rg -z a', 'sed -ee a', "sed -n 'w b' a", 'sed -i s/a/b/ a'],
   ...[
@@ -82,7 +84,7 @@ const changing = [
     'T=$(mktemp -d); rm -rf "$T"',
     'rm -rf "$(mktemp -d)"',
     'git add -A && git rebase main',
-    'docker ps',
+    'docker run a',
     'kill 1234567',
   ],
   ...[`for f in src/*.ts; do mv "$f" "\${f%.ts}.js"; done`, 'for d in */; do (cd "$d" && npm test); done'],
@@ -98,6 +100,7 @@ const changing = [
     "perl -pi -e 's/a/b/' a",
   ],
   ...["python3 -c \"import subprocess; subprocess.run(['npm', 'test'])\"", 'awk \'{print > "b"}\' a'],
+  ...["python3 -c \"for f in os.listdir('src'): p = 'src' + '/' + f; open(p, 'a')\""],
   // Names that can't be empty, or do no harm then.
   ...['rm -rf "$(pwd)/dist"', 'cd $(git rev-parse --show-toplevel) && rm -rf dist', 'cd none && rm -rf *'],
 ]

@@ -8,6 +8,7 @@ import { placesElsewhere, placesHere } from '../../exec/effects/places.ts'
 import { secretFolders } from '../../exec/sandbox/host-shell-sandbox.ts'
 import type { HarnessPluginContext } from '../context.ts'
 import { isShellTool } from '../core/tool-calls.ts'
+import { madeByAgents } from './agents-files.ts'
 import { type CallPlace, type EffectOfCall, effectsOfCall } from './effects-of-call.ts'
 import { ofForeignAddresses } from './foreign-addresses.ts'
 import { isTold } from './told.ts'
@@ -166,9 +167,10 @@ const isEnclosed = ({ host, neighbours }: HarnessPluginContext, sessionId: strin
 async function placeOf(harness: HarnessPluginContext, sessionId: string, free: readonly string[]): Promise<CallPlace> {
   const begun = await beginOf(harness, sessionId)
   const remote = harness.host.getSessionRemoteExecution?.(sessionId)
-  if (remote) return { begun, cwd: remote.cwd, places: placesElsewhere([remote.cwd]), isHere: false }
+  const isOfAgents = madeByAgents(harness, sessionId)
+  if (remote) return { begun, cwd: remote.cwd, isOfAgents, places: placesElsewhere([remote.cwd]), isHere: false }
   const cwd = harness.sessionCwd(sessionId)
-  return { begun, cwd, places: placesHere([cwd, ...free], secretFolders(homedir()), begun), isHere: true }
+  return { begun, cwd, isOfAgents, places: placesHere([cwd, ...free], secretFolders(homedir()), begun), isHere: true }
 }
 
 /** A subagent belongs to the chat that has started it. */

@@ -28,6 +28,8 @@ export interface CallPlace {
   readonly isHere: boolean
   /** When the chat began. */
   readonly begun: number
+  /** Whether its agents were at work at a time. */
+  readonly isOfAgents: (time: number) => Promise<boolean>
 }
 
 /** They work on the program's own notes, or make calls that are judged by themselves. */

@@ -2,9 +2,9 @@ import { Effect } from 'effect'
 import type { EngineSessionMessage, PermissionEvaluateEvent } from '#platform/engine/index.ts'
 import { textOf } from '#shared/json/fields.ts'
 import type { HarnessPluginContext } from '../context.ts'
-import { readWholeTranscript } from '../core/read-transcript.ts'
 import { isShellTool } from '../core/tool-calls.ts'
 import { readToolOutputFile, taintSourcesIn } from '../core/tool-results.ts'
+import { rootOf } from './agents-files.ts'
 import type { EffectOfCall } from './effects-of-call.ts'
 
 const address = /\b(?:https?:\/\/)?(?:[\w-]+\.)+[\w-]+(?::\d+)?\/[^\s'"`<>|;\\)]*|\bhttps?:\/\/[^\s'"`<>|;\\)]+/gi
@@ -43,7 +43,7 @@ async function textsOf({ engine }: HarnessPluginContext, sessionId: string) {
   const rootId = await rootOf(engine, sessionId)
   const sessions = new Set([rootId])
   for (const sessionID of sessions) {
-    const transcript = await Effect.runPromise(readWholeTranscript(engine.session, sessionID))
+    const transcript = await Effect.runPromise(engine.session.context({ sessionID }))
     // What a subagent is told comes from an agent.
     if (sessionID === rootId)
       vouching.push(...transcript.flatMap((message) => (message.type === 'user' ? message.text : [])))
@@ -59,11 +59,6 @@ async function textsOf({ engine }: HarnessPluginContext, sessionId: string) {
     }
   }
   return { naming, vouching }
-}
-
-async function rootOf(engine: HarnessPluginContext['engine'], sessionID: string): Promise<string> {
-  const { parentID } = await Effect.runPromise(engine.session.get({ sessionID }))
-  return parentID ? rootOf(engine, parentID) : sessionID
 }
 
 const endedCalls = (transcript: readonly EngineSessionMessage[]) =>

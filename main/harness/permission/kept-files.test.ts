@@ -34,7 +34,7 @@ test('what a line names and changes is kept before it starts', async () => {
     'src/a.log',
     'dist/a.js',
   ]
-  const { cwd, keep } = await startKeeping([...files, 'old/.git/config', 'old/a', 'live.db', 'live.db-wal'])
+  const { cwd, keep } = await startKeeping([...files, 'old/.git/config', 'old/a', 'study.db', 'live.db', 'live.db-wal'])
   await symlink('draft', path.join(cwd, 'link'))
   const expected = {
     'echo short > draft': 'draft',
@@ -55,7 +55,23 @@ test('what a line names and changes is kept before it starts', async () => {
     "python3 - <<'END'\np = 'draft'\ntext = open(p).read()\nopen(p, 'w').write(text)\nEND": 'draft',
     "python3 -c \"import os; os.remove('draft'); print(open('notes').read())\"": 'draft',
     "node -e \"fs.writeFileSync('a.md', fs.readFileSync('notes'))\"": 'a.md',
+    "python3 -c \"t = pd.read_csv('notes'); t.to_csv('src/a.log')\"": 'src/a.log',
+    "python3 - <<'END'\nfor f in Path('src').rglob('*.rtf'):\n    f.write_text('')\nEND": 'src/inner/c.rtf',
+    "python3 - <<'END'\nhere = 'src'\nfor f in ['a.ts', 'b.ts']:\n    os.remove(os.path.join(here, f))\nEND":
+      'a.ts b.ts src/a.ts src/b.ts',
+    "python3 -c \"sqlite3.connect('study.db').execute('drop table a')\"": 'study.db',
+    "python3 -c \"source = 'notes'; t = pd.read_csv(source); t.to_csv('src/a.log')\"": 'src/a.log',
+    'node -e "const d = \'src\'; for (const f of fs.readdirSync(d)) fs.rmSync(path.join(d, f))"':
+      'src/a.ts src/b.ts src/inner/c.rtf src/log',
+    "python3 -c \"for a, b, files in os.walk('src'): [open(a + '/' + f, 'w') for f in files]\"":
+      'src/a.log src/a.ts src/b.ts src/inner/c.rtf src/log',
+    "node -e \"for (const f of fs.readdirSync('dist')) fs.writeFileSync('dist/' + f, '')\"": 'dist/a.js',
+    'mogrify -resize 9x src/*.log': '9x src/a.log',
+    "patch -p1 <<'END'\n--- a/src/a.ts\n+++ b/src/a.ts\n@@ -1 +1 @@\nEND": 'src/a.ts',
     // Names that another command finds.
+    "find . -name '*.rtf' | grep -v old | xargs sed -i s/a/b/": 'src/inner/c.rtf',
+    'for f in $(grep -rl a src --include="*.ts"); do sed -i s/a/b/ "$f"; done': 'src/a.ts src/b.ts',
+    'for d in $(find . -name inner); do rm "$d"/*; done': '!',
     'for f in $(cat notes); do rm "$f"; done': '!',
     'cat src/* > all; rm $(cat notes)': '! all',
     // What would come back broken, or not at all.

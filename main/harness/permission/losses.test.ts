@@ -67,6 +67,13 @@ test("new files that the chat has found are the person's, also where git doesn't
   expect(await losing(0, [...ofOthers, sparing])).toEqual(ofOthers)
 })
 
+test('where git gives no answer, all may be lost', async () => {
+  const { cwd, losing } = await project({ 'a.txt': '' })
+  execFileSync('git', ['init', '-q'], { cwd })
+  await writeFile(path.join(cwd, '.git/index'), 'broken')
+  expect(await losing(0, ['rm a.txt'])).toEqual(['rm a.txt'])
+})
+
 test('without a repository nothing brings a file back', async () => {
   const { losing } = await project({ 'a.txt': '', 'build/a.js': '', 'a/b/c/d.rtf': '' })
   const ofPerson = ['rm a.txt', 'rm *.txt', "find . -name '*.rtf' -delete"]

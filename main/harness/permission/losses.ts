@@ -12,6 +12,8 @@ interface Workplace {
   readonly places: Places
   /** When the chat began. */
   readonly begun: number
+  /** Whether its agents were at work at a time: what came into being then is theirs. */
+  readonly isOfAgents?: (time: number) => Promise<boolean>
 }
 
 /** Programs make them anew. */
@@ -44,16 +46,15 @@ function withoutBraces(file: string): readonly string[] {
   return files.map((each) => each.replace(/\{[^{}]*\}/g, (list) => (list.includes(',') ? '*' : list)))
 }
 
-/** Git has only what is committed. What it doesn't know is the person's when it is older than the chat. */
-async function areLost(files: readonly string[], { begun, cwd, places }: Workplace): Promise<boolean> {
-  const isOld = (file: string) =>
-    stat(file).then(
-      ({ birthtimeMs }) => birthtimeMs < begun,
-      () => false,
-    )
+/** Git has only what is committed. What it doesn't know is the person's, unless the chat's agents have made it. */
+async function areLost(files: readonly string[], { begun, cwd, isOfAgents, places }: Workplace): Promise<boolean> {
+  const isOfPerson = async (file: string) => {
+    const { birthtimeMs } = (await stat(file).catch(() => undefined)) ?? {}
+    return birthtimeMs !== undefined && (birthtimeMs < begun || (await isOfAgents?.(birthtimeMs)) === false)
+  }
   const areOld = async (names: readonly string[], folder: string) => {
     const own = names.filter((name) => !madeAnew.test(name)).map((name) => path.join(folder, name))
-    return (await Promise.all(own.map(isOld))).includes(true)
+    return (await Promise.all(own.map(isOfPerson))).includes(true)
   }
   const root = (await runGit(cwd, ['rev-parse', '--show-toplevel'])).stdout.trim()
   if (!root) {
@@ -69,7 +70,9 @@ async function areLost(files: readonly string[], { begun, cwd, places }: Workpla
   const known = inside.flatMap((file) => [`:(glob)${file}`, `:(glob)${file}/**`])
   if (known.length === 0) return false
   const question = ['--no-optional-locks', 'status', '--porcelain', '-z', '--ignored', '--untracked-files=normal', '--']
-  const entries = (await runGit(cwd, [...question, ...known])).stdout.split('\0').filter(Boolean)
+  const status = await runGit(cwd, [...question, ...known])
+  if (!status.ok) return true
+  const entries = status.stdout.split('\0').filter(Boolean)
   const unknown = entries.filter((entry) => /^(?:\?\?|!!) /.test(entry)).map((entry) => entry.slice(3))
   return unknown.length < entries.length || areOld(unknown, root)
 }
@@ -78,6 +81,7 @@ async function areLost(files: readonly string[], { begun, cwd, places }: Workpla
 export async function filesBehind(name: string, { filesNamed }: Places): Promise<readonly string[] | undefined> {
   const [folder = '', wanted] = name.split('/**/')
   if (wanted === undefined) return filesNamed(name)
+  if (wanted.includes('/')) return
   const pattern = patternOf(wanted, true)
   const found: string[] = []
   let seen = 0

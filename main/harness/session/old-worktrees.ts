@@ -1,6 +1,6 @@
 import { lstat, readdir, rm, rmdir } from 'node:fs/promises'
 import path from 'node:path'
-import { runQuarantineGit } from '../../tavik/core/quarantine.ts'
+import { plainDiff, runQuarantineGit } from '../../tavik/core/quarantine.ts'
 import { madeAnew } from '../permission/losses.ts'
 
 const restMs = 7 * 24 * 60 * 60 * 1000
@@ -65,23 +65,13 @@ async function lastChange(file: string): Promise<number> {
   return found ? Math.max(found.mtimeMs, found.ctimeMs) : lastChange(path.dirname(file))
 }
 
-const plainDiff = [
-  'diff',
-  '--binary',
-  '--no-renames',
-  '--no-color',
-  '--no-relative',
-  '--src-prefix=a/',
-  '--dst-prefix=b/',
-]
-
 /** Nothing when the patch doesn't hold all that has changed. */
 async function writePatch(copy: string): Promise<string | undefined> {
   const patch = patchOf(copy)
   if (await lstat(patch).catch(() => undefined)) return
   const steps = [
     ['add', '--intent-to-add', '.'], // else new files are in no patch
-    [...plainDiff, `--output=${patch}`, 'HEAD'],
+    [...plainDiff, '--binary', `--output=${patch}`, 'HEAD'],
     ['apply', '--check', '--reverse', patch],
   ]
   for (const step of steps) {

@@ -12,6 +12,8 @@ test('each worker gets a worktree of its own, and its session works there', asyn
   const { folder, harness, sessionID } = await startTestHarness()
   const git = (...args: string[]) => execFileSync('git', ['-C', folder, ...args], { encoding: 'utf8' })
   await writeFile(path.join(folder, 'a'), 'A')
+  await writeFile(path.join(folder, '.gitignore'), 'node_modules')
+  await mkdir(path.join(folder, 'node_modules/dep'), { recursive: true })
   git('init', '-q')
   git('add', '.')
   git('-c', 'user.name=A', '-c', 'user.email=a@a', 'commit', '-qm', 'A')
@@ -23,7 +25,8 @@ test('each worker gets a worktree of its own, and its session works there', asyn
   const places = made.map(({ worktreeCwd }) => worktreeCwd)
   const names = wishes.map((_, index) => path.join(harness.folders.worktreesOf(sessionID), `worker-${index + 1}`))
   expect(places.toSorted()).toEqual(names)
-  for (const place of places) expect(await readdir(place)).toEqual(['.git', 'a'])
+  for (const place of places) expect(await readdir(place)).toEqual(['.git', '.gitignore', 'a', 'node_modules'])
+  expect(await readdir(path.join(places[0]!, 'node_modules'))).toEqual(['dep']) // so that tests run there
   expect(git('worktree', 'list')).toContain('worker-2')
 
   const spawn = { parentSessionID: sessionID, agent: 'worker', explicitModelOverride: false, forkRequested: false }

@@ -8,6 +8,7 @@ import { runGit } from '../../base/git/git.ts'
 import { withoutHooks } from '../../base/git/harmless-git.ts'
 import { isInside } from '../../exec/workspace/paths.ts'
 import type { HarnessPluginContext } from '../context.ts'
+import { linkInstalledPackages } from './installed-packages.ts'
 import { patchOf } from './old-worktrees.ts'
 
 /** A working folder of a subagent's own, so that several can write at once. */
@@ -74,13 +75,20 @@ async function makeNumberedFolder(parent: string): Promise<MadeFolder> {
   }
 }
 
-/** False when there is too much to copy. */
 async function fill(folder: string, from: string): Promise<boolean> {
   if ((await readdir(from)).includes('.git')) {
     // Git may still know one there that somebody has deleted.
     const add = [...withoutHooks, 'worktree', 'add', '--force', '--detach', folder, 'HEAD']
-    if ((await runGit(from, add, { timeoutMs: gitLimitMs })).ok) return true
+    if ((await runGit(from, add, { timeoutMs: gitLimitMs })).ok) {
+      await linkInstalledPackages(from, folder)
+      return true
+    }
   }
+  return copyFiles(from, folder)
+}
+
+/** False when there is too much to copy. */
+export async function copyFiles(from: string, folder: string): Promise<boolean> {
   const entries = await entriesToCopy(from, folder)
   for (const entry of entries ?? []) {
     const source = path.join(entry.parentPath, entry.name)
@@ -92,7 +100,7 @@ async function fill(folder: string, from: string): Promise<boolean> {
 }
 
 const isCopied = (name: string) =>
-  name !== '.git' && name !== 'node_modules' && !name.startsWith(engineNames.projectFolder)
+  !/^(?:\.git|node_modules|\.?venv|__pycache__)$/.test(name) && !name.startsWith(engineNames.projectFolder)
 
 /** Folders and regular files only. The copy may lie inside the original. Nothing when they are too many or too large. */
 async function entriesToCopy(from: string, copy: string): Promise<readonly Dirent[] | undefined> {

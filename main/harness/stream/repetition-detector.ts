@@ -106,8 +106,9 @@ export class RepetitionLoopDetector {
   }
 }
 
-/** Nothing, or a line of a table or below a heading. */
+/** Nothing, or a line of a table, below a heading, or to be filled in by hand. */
 function isRule(text: string): boolean {
+  if (/_{4}|\.{8}/.test(text)) return true
   const drawn = text.replace(/[ \t\r]/g, '')
   return drawn.replace(/[─━═\-_=│┃║|┌┐└┘╔╗╚╝├┤┬┴┼+]/g, '').length <= drawn.length * 0.2
 }

@@ -13,6 +13,7 @@ test.each([
   ['more often in code', fence + phrase.repeat(18), 'single_line_periodic(period=20,reps=18)'],
   ['a short phrase', 'abcdefghij'.repeat(22), 'single_line_periodic(period=10,reps=22)'],
   ['rules and blanks', `${'-'.repeat(300)}\n${' '.repeat(300)}\n${'|----'.repeat(80)}`, undefined],
+  ['a form', 'Datum: ________ Stunden: ________ Unterschrift: ________________\n'.repeat(20), undefined],
   ['a few bits', '01'.repeat(255), undefined],
   ['many bits', '01'.repeat(256), 'single_line_periodic(period=2,reps=256)'],
   ['a line five times', line.repeat(5), undefined],
@@ -50,9 +51,12 @@ test('a text that repeats itself ends with a note', async () => {
 })
 
 test('a call with arguments without end is never complete', async () => {
-  const { last, stops } = await pass(Array.from({ length: 40 }, () => call(phrase)))
+  const { last, stops } = await pass(Array.from({ length: 200 }, () => call(phrase)))
   expect(stops).toMatchObject([{ channel: 'tool_json' }])
   expect(last).toBe('data: [DONE]\n\n')
+
+  const rows = Array.from({ length: 31 }, () => call(`<tr>${'<td></td>'.repeat(5)}</tr>\\n`))
+  expect((await pass(rows)).stops).toEqual([]) // an empty form
 })
 
 test('anything else passes as it came', async () => {

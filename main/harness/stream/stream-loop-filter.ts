@@ -50,8 +50,8 @@ export class StreamLoopFilter {
 
 class StreamWatch {
   readonly #text = new RepetitionLoopDetector()
-  /** Lists of equal numbers and the like are usual there. */
-  readonly #arguments = new RepetitionLoopDetector({ shortestPeriod: 4, shortestCover: 480 })
+  /** Lists of equal numbers are usual there, and forms with dozens of empty rows. What never ends is found later, too. */
+  readonly #arguments = new RepetitionLoopDetector({ shortestPeriod: 4, shortestCover: 4000 })
   #texts = 0
   #calls = 0
 

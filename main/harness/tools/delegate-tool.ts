@@ -37,7 +37,7 @@ export function delegateTool(harness: HarnessPluginContext): readonly ToolDefini
         'Delegates a bounded coding or review subtask to Google Antigravity (`antigravity`) or the Claude Agent SDK (`claude`), inside an isolated git worktree (mode `worktree_patch`, the default) or as a read-only review (mode `read_only`), with Class-E diff verification and local `verifyCommand` gating before changes land.',
       options: { codemode: false },
       input: Input,
-      execute: Effect.fnUntraced(function* (input: typeof Input.Type, { progress, sessionID }: ToolContext) {
+      execute: Effect.fnUntraced(function* (input: typeof Input.Type, { keepFiles, progress, sessionID }: ToolContext) {
         const orchestrator = delegates()
         if (!orchestrator) {
           const message =
@@ -61,6 +61,10 @@ export function delegateTool(harness: HarnessPluginContext): readonly ToolDefini
             signal,
             // A call that is stopped keeps this, so whoever goes on finds the work.
             onCopy: (folder) => Effect.runSync(progress({ output: placeOfWork(folder) })),
+            async keepFiles(paths) {
+              const noteChanges = await Effect.runPromise(keepFiles({ paths, isWhole: true }))
+              return () => Effect.runPromise(noteChanges)
+            },
           }),
         )
 

@@ -1,3 +1,4 @@
+import { readFile, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { Effect } from 'effect'
 import { expect, test } from 'vitest'
@@ -111,16 +112,21 @@ test('a delegate works once the person agrees, and what failed is not tried agai
   const orchestrator: DelegateOrchestrator = {
     async delegate(request) {
       requests.push(request)
+      const noteChanges = await request.keepFiles([file])
+      await writeFile(file, 'painted')
+      await noteChanges()
       const texts = { summaryText: ' Done. ', unifiedDiffPreview: '+a', verifyOutput: '1 failed' }
       return { ok: false, ...texts, receipt }
     },
   }
   const neighbours = { tavik, delegates: () => orchestrator, enabledDelegates: () => ['claude'] }
   const task = { target: 'claude', description: 'Paint', prompt: 'Paint the fence.' }
-  const { engine, event, prompt, results, sessionID, wait } = await startTestHarness({
+  const { engine, event, folder, prompt, results, sessionID, transcript, wait } = await startTestHarness({
     neighbours,
     answers: [call('delegate_agent', task), ['Done.']],
   })
+  const file = path.join(folder, 'fence')
+  await writeFile(file, 'old')
   await prompt('Go.')
   const { id, reasons, resources } = await event('permission.asked')
   expect([...resources, ...reasons]).toEqual(['Paint', expect.stringContaining('read text from outside')])
@@ -142,4 +148,9 @@ Done.
 </delegation_result>`,
   ])
   expect(deadEnds).toEqual(['same way: 1 failed'])
+
+  // "Undo" also takes back what has landed.
+  const messageID = (await transcript()).find(({ type }) => type === 'user')!.id
+  await Effect.runPromise(engine.sessions.revert.stage({ sessionID, messageID, files: true }))
+  expect(await readFile(file, 'utf8')).toBe('old')
 })

@@ -4,7 +4,6 @@ import { recordOf } from '#shared/json/fields.ts'
 import { reasoningRepeatLevel } from '../../inference/kit/reasoning-repeat.ts'
 import type { HarnessPluginContext } from '../context.ts'
 import { messageText } from '../core/messages.ts'
-import { readWholeTranscript } from '../core/read-transcript.ts'
 import { pinTodayDateLines } from '../prompt/session-date.ts'
 import { syncDynamicTools } from '../tools/dynamic-tools.ts'
 import { failingTo } from './failing-to.ts'
@@ -40,10 +39,7 @@ export const shapeContext = Effect.fnUntraced(function* (harness: HarnessPluginC
   if (isFirst && hasPast) state.lastCheck ??= { outcome: 'unknown', editEpoch: state.editEpoch }
   const stored =
     state.checkStoredTruncationNextContext && (hasPast || !isFirst)
-      ? yield* Effect.orElseSucceed(
-          readWholeTranscript(engine.session, sessionID),
-          (): readonly EngineSessionMessage[] => [],
-        )
+      ? yield* Effect.orElseSucceed(engine.session.context({ sessionID }), (): readonly EngineSessionMessage[] => [])
       : []
   const isSubagent = yield* engine.session.get({ sessionID }).pipe(
     Effect.map(({ parentID }) => Boolean(parentID)),

@@ -1,9 +1,7 @@
-import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { ModelMessage } from '#platform/engine/index.ts'
+import { makeGiveWay } from '../../base/give-way.ts'
 import { messageLength } from '../core/messages.ts'
 import { messageDigest } from '../prompt/prefix-digest.ts'
-
-const longestTurnMs = 10
 
 interface Figures {
   /** Undefined for one that was changed on its way to the model. */
@@ -23,16 +21,14 @@ export class MessageFigures {
   readonly #changed = new WeakMap<ModelMessage, Figures>()
   #providerID = ''
 
-  /** Takes the messages as they come from the transcript. Those of a long conversation are read in short turns. */
+  /** Takes the messages as they come from the transcript. Those of a long conversation take a while. */
   async read(messages: readonly ModelMessage[], providerID: string): Promise<void> {
     this.#meet(messages, providerID)
-    let start = performance.now()
+    const giveWay = makeGiveWay()
     for (const message of messages) {
       this.sizeOf(message)
       this.digestOf(message)
-      if (performance.now() - start < longestTurnMs) continue
-      await nextTurn()
-      start = performance.now()
+      await giveWay()
     }
   }
 

@@ -1,4 +1,5 @@
 import { Effect, Stream } from 'effect'
+import { isTooLong } from '#platform/engine/compaction/window.ts'
 import type { HarnessPluginContext } from '../context.ts'
 import { isIncompleteStreamError } from '../stream/stream-failure.ts'
 import { shapeContext } from './context-hook.ts'
@@ -6,15 +7,19 @@ import { resolveModel } from './model-hook.ts'
 import { receivePrompt } from './prompt-hook.ts'
 import { followTurns } from './turn-start.ts'
 
+const tooLong = 'Too long for this model. Send it in parts, or save it as a file where this chat works, and name that.'
+
 /** Shapes what the model is sent in the course of a turn. */
 export const registerTurnHooks = Effect.fnUntraced(function* (harness: HarnessPluginContext) {
   const { engine, providers, sessionState } = harness
   engine.session.hook('prompt', (event) => receivePrompt(harness, event))
   engine.session.hook(
     'retry',
-    ({ error, sessionID }) => {
+    ({ decision, error, sessionID }) => {
       // The transcript tells which call was cut off.
       if (isIncompleteStreamError(error)) sessionState(sessionID).checkStoredTruncationNextContext = true
+      // The engine has left out all that it could.
+      if (isTooLong(error)) decision.reason = `${tooLong}\n${error.message}`
     },
     providers.filter,
   )

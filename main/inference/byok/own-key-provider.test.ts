@@ -58,7 +58,7 @@ test('a busy service is asked again when it says so, unless that is much later',
   await ask('Hi')
   expect(performance.now() - asked).toBeGreaterThan(3900)
   expect(onTurnStatus).toHaveBeenCalledExactlyOnceWith({
-    phase: 'The provider is busy…',
+    phase: 'Provider is busy',
     detail: 'Next try in 4 s',
     sessionId: sessionID,
   })
@@ -68,6 +68,26 @@ test('a busy service is asked again when it says so, unless that is much later',
   await ask('Hi')
   expect((await event('session.execution.failed', 2)).error.message).toBe('Pay first.')
   expect(model.requests).toHaveLength(4)
+})
+
+test('a turn goes on by itself when the network comes back, if the service has answered before', async () => {
+  const isAway = new Set([1, 4, 5])
+  let asked = 0
+  const getBaseUrl = () => (isAway.has(++asked) ? 'http://127.0.0.1:2' : run!.model.url)
+  const onTurnStatus = vi.fn()
+  const provider = SubqProvider({ getApiKey: () => 'mine', getBaseUrl, onTurnStatus })
+  run = await startTestEngine({
+    answers: [[{ call: 'glob', input: { pattern: '*' } }], ['Half', { end: 'lost' }], ['Hello.']],
+    apiKey: 'mine',
+    config: { model: 'subq/subq-savant-1.4' },
+    plugin: provider.effect,
+  })
+  await run.ask('Hi')
+  expect((await run.event('session.execution.failed')).error.message).toMatch('ECONNREFUSED')
+  await run.ask('Hi')
+  await run.event('session.execution.succeeded')
+  expect(asked).toBe(6)
+  expect(onTurnStatus).toHaveBeenCalledWith(expect.objectContaining({ phase: 'No connection' }))
 })
 
 test.each(Object.keys(services) as (keyof typeof services)[])('without a key %s gets no request', async (id) => {

@@ -7,7 +7,7 @@ import { handleRequests } from '../kit/hooks.ts'
 import { buildProviderInfo } from '../kit/provider-records.ts'
 import { createTrackedFetch } from '../kit/tracked-fetch.ts'
 import { buildUpstreamHeaders, type UpstreamHeaders } from '../kit/upstream-headers.ts'
-import { retryLater } from '../retry-later.ts'
+import { isConnectionLost, isUnreachable, retryLater, retryWhenReachable } from '../retry-later.ts'
 
 export interface OwnKeyOptions extends Pick<ProviderCallbacks, 'onTelemetry' | 'onTurnStatus'> {
   /** Asked for every request. */
@@ -36,11 +36,15 @@ const waitsMs: Readonly<Record<number, readonly number[]>> = {
   503: [400, 800],
   504: [400, 800],
 }
+/** The same when the connection is lost in mid-answer. "Retry" would cost as much, and nobody may be there to press it. */
+const waitsWhenLostMs = [400, 800]
 
 export function ownKeyProvider(service: OwnKeyService, options: OwnKeyOptions): EnginePlugin {
   const { id: providerID, name, baseUrl, models } = service
   const { getApiKey, getBaseUrl, onTelemetry } = options
   const tracked = createTrackedFetch<{ readonly modelId: string; readonly sessionId: string }>()
+  /** Then its address is right, and it's the network that goes and comes. */
+  let hasAnswered = false
 
   const prepare = (event: SessionHooks['http.request']) => {
     const { body, request, sessionID: sessionId } = event
@@ -57,14 +61,20 @@ export function ownKeyProvider(service: OwnKeyService, options: OwnKeyOptions): 
   }
 
   const receive = (event: SessionHooks['http.response']) => {
+    hasAnswered ||= event.response.ok
     event.response = tracked.wrapResponse(event.request, event.response, { onTelemetry })
   }
 
   const decideRetry = (failure: SessionHooks['retry']) => {
     const { message, response, status = 0 } = failure.error
+    if (hasAnswered && isUnreachable(message)) {
+      failure.decision = retryWhenReachable(failure, name, options)
+      return
+    }
+    const isLost = hasAnswered && isConnectionLost(message)
     // Nothing is left to spend, and waiting brings none.
     const isSpent = `${message} ${response?.body}`.includes('insufficient_quota')
-    const waitMs = isSpent ? undefined : waitsMs[status]?.[failure.attempt - 1]
+    const waitMs = isSpent ? undefined : (isLost ? waitsWhenLostMs : waitsMs[status])?.[failure.attempt - 1]
     failure.decision = waitMs ? retryLater(failure, waitMs, options) : { retry: false, delayMs: 0 }
   }
 

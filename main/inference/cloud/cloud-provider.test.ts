@@ -106,7 +106,7 @@ test('a prompt waits until the cloud can be reached', async () => {
   await vi.waitFor(() => expect(onTurnStatus.mock.calls.length).toBeGreaterThan(2))
   const cloud = createServer((asking, answer) => {
     const { headers, method, url } = asking
-    const forwarded = request(new URL(model.url).origin + '/v1' + url, { headers, method }, (told) => {
+    const forwarded = request(`${new URL(model.url).origin}/v1${url}`, { headers, method }, (told) => {
       answer.writeHead(told.statusCode!, told.headers)
       told.pipe(answer)
     })

@@ -4,10 +4,10 @@ import { cloudModelCatalog, cloudProviderId, defaultCloudModelId } from '#shared
 import type { ProviderCallbacks } from '../kit/callbacks.ts'
 import { handleRequests } from '../kit/hooks.ts'
 import { buildProviderInfo } from '../kit/provider-records.ts'
-import { retryLater } from '../retry-later.ts'
+import { isUnreachable, retryLater, retryWhenReachable } from '../retry-later.ts'
 import { type CloudRequestOptions, CloudRequests } from './cloud-requests.ts'
 import { resolveCloudInferenceUrl } from './inference-url.ts'
-import { isTransientProviderFailure, isUnreachable } from './transient-failure.ts'
+import { isTransientProviderFailure } from './transient-failure.ts'
 
 export interface CloudProviderOptions extends CloudRequestOptions, Pick<ProviderCallbacks, 'onTurnStatus'> {
   /** What the person wants every conversation to know. */
@@ -63,17 +63,14 @@ function buildRuntimeSystemPrompt(pinnedContext: string): string {
 }
 
 const mostAttempts = 3
-/** Between two looks whether the cloud can be reached again, at most. */
-const longestOutageWaitMs = 30_000
 /** The account has to change before these pass. */
 const accountStatuses: readonly (number | undefined)[] = [401, 402, 403]
 
 /** What isn't decided here is left to the engine. */
 function decideRetry(failure: SessionHooks['retry'], options: CloudProviderOptions): void {
-  const { attempt, error, sessionID: sessionId } = failure
+  const { attempt, error } = failure
   if (isUnreachable(error.message)) {
-    options.onTurnStatus?.({ phase: "The cloud can't be reached", detail: 'Goes on by itself', sessionId })
-    failure.decision = { retry: true, delayMs: Math.min(500 * 2 ** (attempt - 1), longestOutageWaitMs) }
+    failure.decision = retryWhenReachable(failure, 'The cloud', options)
     return
   }
   if (accountStatuses.includes(error.status) || attempt > mostAttempts) {

@@ -22,9 +22,3 @@ export function isTransientProviderFailure(status: number | undefined, text: str
   const said = text.toLowerCase()
   return passingStatuses.includes(status) || passingWords.some((words) => said.includes(words))
 }
-
-/** Nobody has got the request, so it can be sent for as long as it takes. These are the words of the system. */
-export const isUnreachable = (message: string): boolean =>
-  /^fetch failed: (?:connect |getaddrinfo |Connect Timeout|E(?:CONNREFUSED|NOTFOUND|AI_AGAIN|NETUNREACH|HOSTUNREACH|TIMEDOUT)$)/.test(
-    message,
-  )

@@ -37,7 +37,7 @@ test.each(['eyJa-', 'hf_a-', 're_a-', 'redis://a:', '-----BEGIN A PRIVATE KEY---
   },
 )
 
-test('messages lose only what was said', () => {
+test('messages lose only what was said', async () => {
   const messages = [
     {
       role: 'user',
@@ -48,10 +48,14 @@ test('messages lose only what was said', () => {
     },
     { role: 'tool', tool_call_id: 'token=abc', content: 'fine' },
     {
+      role: 'user',
+      content: [{ type: 'image_url', image_url: { url: `data:image/png;base64,AIza${'a'.repeat(35)}=` } }],
+    },
+    {
       tool_calls: [{ function: { name: 'write', arguments: JSON.stringify({ text: 'token="abc"\n', secret: 'd' }) } }],
     },
   ]
-  const { value, redactedCount } = redactMessageSecrets(messages)
+  const { value, redactedCount } = await redactMessageSecrets(messages)
   expect(redactedCount).toBe(3)
   expect(value[0]).toEqual({
     role: 'user',
@@ -60,8 +64,8 @@ test('messages lose only what was said', () => {
       { type: 'text', text: 'hi' },
     ],
   })
-  expect(value[1]).toBe(messages[1])
-  expect(value[2]).toEqual({
+  expect(value.slice(1, 3)).toEqual(messages.slice(1, 3))
+  expect(value[3]).toEqual({
     tool_calls: [
       { function: { name: 'write', arguments: '{"text":"token=\\"[REDACTED]\\"\\n","secret":"[REDACTED]"}' } },
     ],

@@ -1,4 +1,5 @@
 import { type JsonRecord, parseRecord, recordOf } from '#shared/json/fields.ts'
+import { makeGiveWay } from '../../base/give-way.ts'
 
 /**
  * Takes secrets out of what goes to a model on another computer. It is stricter than the redaction of logs where code
@@ -81,7 +82,11 @@ export interface Redacted<Value> {
   readonly redactedCount: number
 }
 
+/** A picture as a request holds it. It says nothing, and by chance a part of it looks like a key. */
+const mediaUrl = /^data:[\w.+/-]*;base64,[A-Za-z0-9+/]*={0,2}$/
+
 export function redactSecretsInText(text: string): Redacted<string> {
+  if (mediaUrl.test(text)) return { value: text, redactedCount: 0 }
   const plain = replacements.reduce((left, [pattern, marker]) => left.replace(pattern, marker), text)
   let redactedCount = plain === text ? 0 : Math.max(1, plain.match(/\[REDACTED(?:_PEM_KEY)?\]/g)?.length ?? 0)
   const value = extraPatterns.reduce((left, [pattern, marker]) => {
@@ -120,15 +125,17 @@ function redactMember(name: string, member: unknown): Redacted<unknown> {
 const spokenFields = ['content', 'tool_calls', 'function_call', 'reasoning', 'reasoning_content', 'thinking']
 
 /** For the messages of a model request. */
-export function redactMessageSecrets(messages: readonly unknown[]): Redacted<readonly unknown[]> {
+export async function redactMessageSecrets(messages: readonly unknown[]): Promise<Redacted<readonly unknown[]>> {
   let redactedCount = 0
-  const value = messages.map((entry) => {
-    const message = recordOf(entry)
-    if (!message) return entry
+  const value: unknown[] = []
+  const giveWay = makeGiveWay()
+  for (const entry of messages) {
+    const message = recordOf(entry) ?? {}
     const spoken = Object.fromEntries(Object.entries(message).filter(([name]) => spokenFields.includes(name)))
     const redacted = redactSecretsInValue<JsonRecord>(spoken)
     redactedCount += redacted.redactedCount
-    return redacted.redactedCount > 0 ? { ...message, ...redacted.value } : entry
-  })
+    value.push(redacted.redactedCount > 0 ? { ...message, ...redacted.value } : entry)
+    await giveWay()
+  }
   return { value, redactedCount }
 }

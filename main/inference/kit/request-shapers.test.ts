@@ -98,7 +98,7 @@ test('attachments that a model cannot take leave a notice', () => {
   expect(JSON.stringify(messages)).toContain('[Attachment omitted: local Rudi R32 Ivud-U is text-only]')
 })
 
-test('the engine goes on with what it has asked', () => {
+test('the engine goes on with what it has asked', async () => {
   const asked = frozen({
     model: 'm',
     stream: true,
@@ -116,7 +116,7 @@ test('the engine goes on with what it has asked', () => {
   shapeErgoRequest(asked)
   prepareBody(asked, 'https://aiplatform.googleapis.com/v1')
   prepareBody(asked, 'https://api.test/v1')
-  redactMessageSecrets(asked.messages)
+  await redactMessageSecrets(asked.messages)
 })
 
 /** Whoever changes it in place fails. */

@@ -66,7 +66,7 @@ export class TavikRequests {
     if (!destination) return askScaffold(event, 'agent-tavik-scaffold-fallback')
     request.signal.throwIfAborted()
     const foreignModel = destination.route ? undefined : this.#options.getForeignModel?.()
-    const { body, scrubbedSecretsCount } = withoutSecrets(event.body, destination)
+    const { body, scrubbedSecretsCount } = await withoutSecrets(event.body, destination)
     const meta = {
       modelId: AGENT_TAVIK_MODEL_OPTION_ID,
       sessionId,
@@ -244,9 +244,9 @@ async function decideRemoteRetry(
 const noBudget = { maxThinkingTokens: 0, reasoningEffort: 'low' }
 
 /** What leaves for a computer that isn't the person's own goes without secrets. */
-function withoutSecrets(body: JsonRecord, { scrubsSecrets }: Destination) {
+async function withoutSecrets(body: JsonRecord, { scrubsSecrets }: Destination) {
   if (!scrubsSecrets) return { body, scrubbedSecretsCount: 0 }
-  const { value: messages, redactedCount } = redactMessageSecrets(listOf(body.messages, recordOf))
+  const { value: messages, redactedCount } = await redactMessageSecrets(listOf(body.messages, recordOf))
   return { body: { ...body, messages }, scrubbedSecretsCount: redactedCount }
 }
 

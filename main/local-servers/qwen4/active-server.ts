@@ -26,10 +26,17 @@ export interface Address {
   readonly isNamed: boolean
   /** What answered there before, and may be too busy now to say what it is. */
   readonly known?: ActiveServer
+  /** The model that has answered last on a server of another make. */
+  readonly lastModel?: string
 }
 
 /** Looks whether a model server is at an address, and whether it can answer already. */
-export async function findServerAt({ root, isNamed, known }: Address): Promise<ActiveServer | 'loading' | null> {
+export async function findServerAt({
+  root,
+  isNamed,
+  known,
+  lastModel,
+}: Address): Promise<ActiveServer | 'loading' | null> {
   // Another user of this computer may listen at the usual port.
   if (!isNamed && !(await isOwnListener(Number(new URL(root).port)))) return null
   const answer = await askHealth(root)
@@ -41,7 +48,7 @@ export async function findServerAt({ root, isNamed, known }: Address): Promise<A
   const [props, model] = await Promise.all([
     // Servers that people run themselves often tell only here how large their context is, and whether they see pictures.
     health?.ctx ? noProps : fetchQwen4ServerProps(root).catch(() => noProps),
-    isOwnMake ? undefined : findChatModel(root).catch(() => known?.foreignModel ?? unknownModel),
+    isOwnMake ? undefined : findChatModel(root, lastModel).catch(() => known?.foreignModel ?? unknownModel),
   ])
   const visionReady = health?.visionReady ?? booleanOf(recordOf(props.modalities)?.vision)
   const told = readContextTokens(props, health?.ctx ?? null)

@@ -15,9 +15,10 @@ const timeLimitMs = 1500
 
 /**
  * The first model of a server that can call tools, loaded ones first: servers list whatever they have, also what only
- * compares texts. Fails when the server is too busy to say.
+ * compares texts. The one that has answered last goes on, unless another one is loaded in its place: many servers unload
+ * what rests for some minutes. Fails when the server is too busy to say.
  */
-export async function findChatModel(root: string): Promise<ForeignModel> {
+export async function findChatModel(root: string, last?: string): Promise<ForeignModel> {
   const [list, ollama, studio] = await Promise.all([
     ask(`${root}/v1/models`),
     ask(`${root}/api/ps`),
@@ -28,8 +29,9 @@ export async function findChatModel(root: string): Promise<ForeignModel> {
     ...listOf(studio?.data, recordOf).filter(({ state }) => state === 'loaded'),
   ]
   const models = listOf(list?.data, (entry) => readModel(entry, loaded)).filter(({ name }) => !isNoChatModel.test(name))
+  const rank = ({ isLoaded, name }: (typeof models)[number]) => 2 * Number(isLoaded) + Number(name === last)
   let talkative: ForeignModel | undefined
-  for (const { isLoaded, ...model } of [...models].sort((a, b) => Number(b.isLoaded) - Number(a.isLoaded))) {
+  for (const { isLoaded, ...model } of [...models].sort((a, b) => rank(b) - rank(a))) {
     const capabilities = ollama && (await askCapabilities(root, model.name))
     if (!capabilities) return { ...model, takesTools: true }
     const takesPictures = capabilities.includes('vision')

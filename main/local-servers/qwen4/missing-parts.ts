@@ -11,7 +11,8 @@ interface Expected {
   readonly port: number
 }
 
-const others = 'Then send your prompt again. A provider key in the settings or a cloud account will do as well.'
+const others =
+  'Then send your prompt again. For a new chat, a provider key in the settings or a cloud account will do as well.'
 const details =
   'Local Qwen4 35B-A3B runtime or GGUF checkpoint not found ' +
   '(expected ~/.vantrel/models/qwen4-35b-a3b and quorlix-qwen4-serve).'

@@ -23,6 +23,16 @@ test.for([
     'Agent Tavik local weights could not be loaded (/m/notes.gguf is not a valid GGUF model).',
   ],
   [
+    ended(
+      "quorlix-qwen4-serve: failed to open session: a.gguf: tensor 'output.weight' data is not within the file bounds",
+    ),
+    'The model file is incomplete',
+  ],
+  [
+    ended("quorlix-qwen4-serve: failed to open session: a.gguf: unknown model architecture: 'llama9'"),
+    "The program can't run this kind of model",
+  ],
+  [
     ended('Error: libcuda.so.1 was not found'),
     'GPU driver failed to initialize for Agent Tavik (Error: libcuda.so.1 was not found).',
   ],

@@ -46,6 +46,16 @@ const rules: readonly Rule[] = [
   },
   {
     of: 'cause',
+    signs: /not within the file bounds/i,
+    say: (cause) => `The model file is incomplete: copy or download it again.\n${cause}`,
+  },
+  {
+    of: 'cause',
+    signs: /unknown model architecture/i,
+    say: (cause) => `The program can't run this kind of model: import another.\n${cause}`,
+  },
+  {
+    of: 'cause',
     signs: /missing or bad shape|not a valid GGUF|bad magic|failed to open.*\.gguf|No such file/i,
     say: (cause, text) =>
       `Agent Tavik local weights could not be loaded (${cause || text}). Re-verify or re-download the weights in Local Models.`,

@@ -206,6 +206,30 @@ test.each([
   expect(supervisor.mayReadAhead).toBe(false)
 })
 
+test('a chat keeps its model on a server with several, until the person loads another in its place', async () => {
+  const loaded: string[] = []
+  const own = await runOwnServer({
+    'GET /health': { status: 'ok' },
+    'GET /v1/models': { data: [{ id: 'small' }, { id: 'large' }] },
+    get 'GET /api/ps'() {
+      return { models: loaded.map((name) => ({ name })) }
+    },
+    'POST /api/show': { capabilities: ['tools'] },
+  })
+  const supervisor = await supervise({}, { VX_QUORLIX_QWEN4_URL: `http://127.0.0.1:${own.port}` })
+  const answering = async (...names: string[]) => {
+    loaded.splice(0, loaded.length, ...names)
+    await supervisor.ensureServerBaseUrl()
+    return supervisor.foreignModel?.name
+  }
+  expect(await answering('large')).toBe('large')
+  expect(await answering()).toBe('large')
+  expect(await answering('small', 'large')).toBe('large')
+  await supervisor.stop() // as before a second try, once the server was away
+  expect(await answering()).toBe('large')
+  expect(await answering('small')).toBe('small')
+})
+
 test('adapters are changed in the way that the server knows', async () => {
   const { port, received } = await runOwnServer({
     'GET /health': { ok: true, ctx: 4096 },

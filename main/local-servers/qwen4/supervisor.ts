@@ -89,6 +89,8 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
   #hasReadChat = false
   /** The address of the one that answered last, when this program hasn't started it. */
   #foreignServer: string | undefined
+  /** What such a server has answered with. It stays known while the server is away. */
+  #lastModel: string | undefined
 
   constructor(options: Qwen4SupervisorOptions) {
     this.#options = options
@@ -357,8 +359,8 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
       // Requests go there in any case; what the server tells of itself only helps.
       const root = serverRoot(url)
       const known = this.#state.server?.root === root ? this.#state.server : null
-      // Some know how much their model holds only once it's loaded.
-      if (!known || (known.foreignModel && known.contextTokens === null)) {
+      // People load another model while a chat goes on, and some servers know how much one holds only once it's loaded.
+      if (!known || known.foreignModel) {
         const server = (await this.#lookAt(root, signal)) ?? known
         this.#update({ server, startup: null, error: null })
       }
@@ -392,7 +394,8 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
     const { url } = this.#env
     const known = this.#state.server?.root === root ? this.#state.server : undefined
     for (;;) {
-      const found = await findServerAt({ root, isNamed: url !== undefined && serverRoot(url) === root, known })
+      const isNamed = url !== undefined && serverRoot(url) === root
+      const found = await findServerAt({ root, isNamed, known, lastModel: this.#lastModel })
       // A server that is still the same still has its adapter.
       if (found !== 'loading') return found && { ...found, adapter: known?.adapter ?? null }
       if (!signal) return null
@@ -498,6 +501,7 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
     const next = { ...this.#state, ...change }
     if (isDeepStrictEqual(next, this.#state)) return
     if (next.server) this.#foreignServer = next.server.serving ? undefined : next.server.root
+    this.#lastModel = next.server?.foreignModel?.name ?? this.#lastModel
     this.#state = next
     for (const listener of this.#listeners) {
       try {

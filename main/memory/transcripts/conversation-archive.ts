@@ -35,7 +35,7 @@ const inThread = runInThread<typeof import('./save-conversation.ts')>(
 /** In characters. For every million of them saving takes a tenth of a second, in which no window would be answered. */
 const longText = 100_000
 /** A thread gets copies, and this process answers nobody while it makes them. */
-const messagesAtOnce = 500
+const messagesAtOnce = 50
 
 /** Opening and closing the index writes more than a turn does. So it stays open while turns follow each other. */
 const indexRestMs = 30_000
@@ -83,6 +83,10 @@ class BackgroundArchive implements ConversationArchive, ConversationHosts {
     return this.#withIndex(searchDbPath, (index) => index.isListed(conversationId))
   }
 
+  isArchived(conversationId: string): boolean {
+    return this.#withIndex(undefined, (index) => index.isArchived(conversationId))
+  }
+
   placeOf(conversationId: string, searchDbPath?: string): Place | undefined {
     return this.#withIndex(searchDbPath, (index) => index.placeOf(conversationId))
   }
@@ -93,6 +97,11 @@ class BackgroundArchive implements ConversationArchive, ConversationHosts {
 
   keepHost(conversationId: string, place: ConversationHost | null): Promise<void> {
     return this.#inTurn(async () => this.#withIndex(undefined, (index) => index.keepHost(conversationId, place)))
+  }
+
+  copyHost(original: string, copy: string): Promise<void> {
+    const place = this.hostOf(original)
+    return place ? this.keepHost(copy, place) : Promise.resolve()
   }
 
   forgetHost(host: string): Promise<void> {

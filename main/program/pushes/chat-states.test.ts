@@ -92,11 +92,21 @@ test('how a chat has ended is known after the next start, until somebody looks o
   before.end('opened')
   before.end('read')
   before.end('tried', 'error')
+  before.begin('shut down')
+  before.chats.cutOff()
+  before.end('shut down', 'interrupted')
 
   const { begin, chats, end, show } = watch(endings)
   show('opened') // faster than the list is read
   await chats.recall()
-  expect(chats.current).toEqual({ cut: 'failed', read: 'finished', tried: 'failed' })
+  expect(chats.current).toEqual({
+    cut: 'failed',
+    read: 'finished',
+    tried: 'failed',
+    'shut down': 'failed',
+  })
+  begin('shut down')
+  end('shut down', 'interrupted')
   show('read')
   begin('tried')
   end('tried', 'interrupted')

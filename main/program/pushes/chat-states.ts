@@ -38,6 +38,7 @@ export class ChatStates {
     },
   )
   #told: ToldStates = {}
+  #isLeaving = false
 
   constructor(surroundings: Surroundings) {
     this.#surroundings = surroundings
@@ -104,6 +105,12 @@ export class ChatStates {
     this.refresh()
   }
 
+  /** The program ends, and stops all agents. At the next start their chats say so. */
+  cutOff(): void {
+    for (const [id, { isTurnOn }] of this.#chats()) if (isTurnOn) this.#noteEnding(id, 'failed')
+    this.#isLeaving = true
+  }
+
   /** A person has opened the chat, or has come back to it. */
   lookAt(conversationId: string): void {
     if (this.#chats().get(conversationId)?.ended !== 'finished') return
@@ -150,6 +157,7 @@ export class ChatStates {
   }
 
   #endTurn(conversationId = '', ending: TurnEnding) {
+    if (this.#isLeaving) return
     const chat = this.#of(conversationId)
     // A prompt that couldn't begin ends, too, while the agent may still work on the one before.
     chat.isTurnOn = this.#surroundings.isTurnActive(conversationId)

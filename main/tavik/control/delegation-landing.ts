@@ -1,10 +1,14 @@
 import { copyFile, mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
+import type { GitResult } from '../../base/git/git.ts'
 import type { FileOperationLockManager } from '../../exec/workspace/file-locks.ts'
 import { runQuarantineGit } from '../core/quarantine.ts'
 
 const apply = ['apply', '--whitespace=nowarn']
+/** Called before files change. Gives what is to be called after it. */
+export type KeepFiles = () => Promise<() => Promise<void>>
+
 /** Whoever waits for all files holds up everybody behind, and a write may wait for the person's answer. */
 const longestWaitMs = 30_000
 
@@ -16,7 +20,7 @@ export async function landPatch(
   checkout: string,
   patch: Uint8Array,
   locks: Pick<FileOperationLockManager, 'acquireExclusiveLock'>,
-  signal?: AbortSignal,
+  { keep, signal }: { readonly keep?: KeepFiles; readonly signal?: AbortSignal } = {},
 ): Promise<string | undefined> {
   const timeUp = AbortSignal.timeout(longestWaitMs)
   const release = await locks
@@ -25,22 +29,25 @@ export async function landPatch(
       if (signal?.aborted || !timeUp.aborted) throw error
     })
   if (!release) return 'Another agent is still writing, or waits for an answer before it does'
+  let noteChanges: Awaited<ReturnType<KeepFiles>> | undefined
   try {
+    noteChanges = await keep?.()
     const fits = await runQuarantineGit(checkout, [...apply, '--check'], { input: patch })
-    if (!fits.ok) return await mergePatch(checkout, patch)
+    if (!fits.ok) return await mergePatch(checkout, patch, fits)
     return reasonOf(await runQuarantineGit(checkout, apply, { input: patch }))
   } finally {
-    release()
+    await Promise.resolve(noteChanges?.()).finally(release)
   }
 }
 
-/** For files that somebody has changed since. Merging needs an index, which is a copy here. */
-async function mergePatch(checkout: string, patch: Uint8Array): Promise<string | undefined> {
+/** For files that somebody has changed since. Merging needs an index, which is a copy here; without git there is none. */
+async function mergePatch(checkout: string, patch: Uint8Array, tried: GitResult): Promise<string | undefined> {
+  const found = await runQuarantineGit(checkout, ['rev-parse', '--path-format=absolute', '--git-path', 'index'])
+  if (!found.ok) return reasonOf(tried)
   const scratch = await mkdtemp(path.join(tmpdir(), 'vantrel-landing-'))
   try {
     const index = path.join(scratch, 'index')
-    const { stdout } = await runQuarantineGit(checkout, ['rev-parse', '--path-format=absolute', '--git-path', 'index'])
-    await copyFile(stdout.trimEnd(), index)
+    await copyFile(found.stdout.trimEnd(), index)
     const options = { input: patch, env: { GIT_INDEX_FILE: index, LC_ALL: 'C' } }
     const merges = await runQuarantineGit(checkout, [...apply, '--3way', '--check'], options)
     // For git that is a success, and it would write them into the files.

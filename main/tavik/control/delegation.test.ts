@@ -203,6 +203,21 @@ test('what has changed meanwhile is merged, or left alone', async () => {
   expect(await read('a.txt')).toBe(lines('a').replace('a2', 'mine').replace('a5', 'mended'))
 })
 
+test('a folder without git gets a copy, too', async () => {
+  const { delegate, home, project, read, write } = await startDelegation(async function* ({ options, prompt, say }) {
+    await writeFile(path.join(options.cwd, 'a.txt'), lines('a').replace('a5', 'mended'))
+    await write('a.txt', lines('a').replace(prompt, 'mine')) // somebody else goes on in the project
+    yield* say('Done.')
+  })
+  await rm(path.join(project, '.git'), { recursive: true })
+  expect((await delegate({ prompt: 'a0' })).receipt.patchLandingStatus).toBe('applied_cleanly')
+  expect(await read('a.txt')).toBe(lines('a').replace('a0', 'mine').replace('a5', 'mended'))
+  expect(await readdir(home)).toEqual(['project'])
+  await write('a.txt', lines('a'))
+  expect((await delegate({ prompt: 'a5' })).receipt.patchLandingStatus).toBe('kept_worktree_apply_conflict')
+  expect(await read('a.txt')).toBe(lines('a').replace('a5', 'mine'))
+})
+
 test('a write that waits for an answer keeps the work from landing, but not others from writing', async () => {
   const { delegate, fileLocks } = await startDelegation(async function* ({ options, say }) {
     await writeFile(path.join(options.cwd, 'a.txt'), 'mended')

@@ -1,3 +1,4 @@
+import path from 'node:path'
 import { messageOf } from '#shared/text/message-of.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { redactBriefSecrets } from '../../base/brief-redaction.ts'
@@ -41,6 +42,8 @@ export interface DelegateRequest {
   readonly signal?: AbortSignal
   /** Hears of the copy of the project as soon as there is one. */
   readonly onCopy?: (folder: string) => void
+  /** Called before the work lands in these files. Gives what is to be called after it. */
+  readonly keepFiles?: (paths: readonly string[]) => Promise<() => Promise<void>>
 }
 
 export interface DelegationOutcome {
@@ -258,9 +261,13 @@ class Delegation {
         `[Tavik Patch Quarantine] Verification failed (${counterexample}). Preserved worktree at ${copy.root} without mutating ${copy.checkout}.`,
       )
     }
-    const { signal } = this.#request
+    const { keepFiles, signal } = this.#request
     signal?.throwIfAborted()
-    const conflict = await landPatch(copy.checkout, patch, this.#options.fileLocks, signal)
+    const paths = parsed.changedFiles.map((file) => path.join(copy.checkout, file))
+    const conflict = await landPatch(copy.checkout, patch, this.#options.fileLocks, {
+      signal,
+      keep: keepFiles && (() => keepFiles(paths)),
+    })
     if (conflict !== undefined) {
       return keep(
         'kept_worktree_apply_conflict',

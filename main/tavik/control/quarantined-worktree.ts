@@ -1,12 +1,15 @@
 import { randomBytes } from 'node:crypto'
 import { access, constants, copyFile, lstat, mkdir, readdir, realpath, rm } from 'node:fs/promises'
+import { homedir } from 'node:os'
 import path from 'node:path'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import type { GitOptions } from '../../base/git/git.ts'
+import { isInside } from '../../exec/workspace/paths.ts'
 import { madeAnew } from '../../harness/permission/losses.ts'
+import { linkInstalledPackages } from '../../harness/session/installed-packages.ts'
 import { baselineTitle, packWorktree } from '../../harness/session/old-worktrees.ts'
-import { countTextLines, runQuarantineGit } from '../core/quarantine.ts'
-import { linkInstalledPackages } from './installed-packages.ts'
+import { copyFiles } from '../../harness/session/worktrees.ts'
+import { countTextLines, plainDiff, runQuarantineGit } from '../core/quarantine.ts'
 
 /** A copy of a checkout as it stands, with all that isn't committed, in which another agent may change what it likes. */
 export interface QuarantinedWorktree {
@@ -31,6 +34,9 @@ export interface DeltaPatch {
   readonly lineCountOf: (file: string) => Promise<number>
 }
 
+const tooLarge =
+  'This folder is too large to be copied for another agent, which could only work in the project itself: with the mode "in_place".'
+
 const createLimitMs = 25_000
 const mostUntracked = 250
 const largestUntracked = 8 * 1024 * 1024
@@ -38,11 +44,6 @@ const largestUntracked = 8 * 1024 * 1024
 const ownPrefix = '.vx-'
 const copyPrefix = `${ownPrefix}tavik-wt-`
 
-/** Whatever the person's settings are, the names in a diff are those that `git show` takes. */
-const plainDiff = [
-  ...['-c', 'core.quotePath=false', 'diff', '--no-renames', '--no-color', '--no-ext-diff', '--no-textconv'],
-  ...['--no-relative', '--src-prefix=a/', '--dst-prefix=b/'],
-]
 const commit = [
   ...['-c', 'user.name=Vantrel Delegate Baseline', '-c', 'user.email=baseline@vantrel.invalid'],
   ...['-c', 'commit.gpgSign=false', 'commit', '--allow-empty', '-qm', baselineTitle],
@@ -58,7 +59,8 @@ export async function createQuarantinedWorktree(
   otherPlace: string,
 ): Promise<QuarantinedWorktree> {
   const start = await realpath(folder)
-  const checkout = await realpath((await git(start, ['rev-parse', '--show-toplevel'])).stdout.trimEnd())
+  const repository = await repositoryOf(start)
+  const checkout = repository ?? start
   const name = path.basename(checkout).replace(/[^\w.-]/g, '-')
   const stamp = `${Date.now()}-${randomBytes(3).toString('hex')}`
   const beside = path.dirname(checkout)
@@ -70,17 +72,11 @@ export async function createQuarantinedWorktree(
   await packOldCopies(place)
   const root = path.join(place, `${copyPrefix}${name}-${label}-${stamp}`)
   const remove = async () => {
-    await runQuarantineGit(checkout, ['worktree', 'remove', '--force', root])
+    if (repository) await runQuarantineGit(repository, ['worktree', 'remove', '--force', root])
     await rm(root, { recursive: true, force: true }).catch((error) => logNonFatalError('tavik', error, 'remove-copy'))
   }
   try {
-    await git(checkout, ['worktree', 'add', '--detach', root, 'HEAD'], { timeoutMs: createLimitMs })
-    const uncommitted = await git(checkout, [...plainDiff, '--binary', 'HEAD'])
-    if (uncommitted.stdoutBytes.length > 0) {
-      await git(root, ['apply', '--whitespace=nowarn'], { input: uncommitted.stdoutBytes })
-    }
-    await copyUntracked(checkout, root)
-    await linkInstalledPackages(checkout, root)
+    await (repository ? copyCheckout(repository, root) : copyFolder(start, root))
     await git(root, ['add', '-A'])
     await git(root, commit)
     const baseline = (await git(root, ['rev-parse', 'HEAD'])).stdout.trim()
@@ -96,6 +92,34 @@ export async function createQuarantinedWorktree(
     await remove()
     throw error
   }
+}
+
+/**
+ * The top folder of the checkout, if it has a commit. Who keeps the settings of a whole home folder in git has no repository
+ * for each project in it.
+ */
+async function repositoryOf(folder: string): Promise<string | undefined> {
+  const found = await runQuarantineGit(folder, ['rev-parse', '--show-toplevel', '--verify', 'HEAD'])
+  if (!found.ok) return
+  const top = await realpath(found.stdout.split('\n')[0]!)
+  return top !== folder && isInside(top, await realpath(homedir())) ? undefined : top
+}
+
+async function copyCheckout(checkout: string, root: string): Promise<void> {
+  await git(checkout, ['worktree', 'add', '--detach', root, 'HEAD'], { timeoutMs: createLimitMs })
+  const uncommitted = await git(checkout, [...plainDiff, '--binary', 'HEAD'])
+  if (uncommitted.stdoutBytes.length > 0) {
+    await git(root, ['apply', '--whitespace=nowarn'], { input: uncommitted.stdoutBytes })
+  }
+  await copyUntracked(checkout, root)
+  await linkInstalledPackages(checkout, root)
+}
+
+/** The copy gets a repository of its own, which tells what has changed. */
+async function copyFolder(folder: string, root: string): Promise<void> {
+  await mkdir(root)
+  if (!(await copyFiles(folder, root))) throw new Error(tooLarge)
+  await git(root, ['init', '--quiet'])
 }
 
 /** Those of agents that died, and of work that didn't land. */

@@ -111,6 +111,7 @@ export class TavikTurns {
     const { engine, ui } = this.#current()
     const conversationId = id?.trim() || newConversationId()
     const cwd = namedFolder(options)
+    await this.#checkWhose(id)
     if (cwd) engine.moveConversation(conversationId, cwd)
     const record = await this.#openRecord(conversationId, {
       ...options,
@@ -133,6 +134,8 @@ export class TavikTurns {
     const { onEvent, signal, timeoutMs = 0 } = request
     const left = untilLeft()
     const id = request.conversationId?.trim() || newConversationId()
+    await this.#checkWhose(request.conversationId)
+    left.throwIfAborted()
     const record = await this.#openRecord(id, {
       model: request.model?.trim() || AGENT_TAVIK_MODEL_OPTION_ID,
       viaApi: request.viaApi,
@@ -172,7 +175,9 @@ export class TavikTurns {
     const { engine } = this.#current()
     const active = conversationId?.trim() || engine.getActiveConversationId()
     const id = active || this.book.newest()?.id || newConversationId()
+    await this.#checkWhose(id)
     const record = this.book.ensure(id, { origin: 'programmatic', model: model?.trim() || AGENT_TAVIK_MODEL_OPTION_ID })
+    record.cwd = (await engine.findPlace(id)).folder || record.cwd
     if (syncUi !== false) this.#showPrompt(record, text, this.#isFollowed(syncUi))
     this.#addPrompt(record, text, 'steer')
     await engine.steer(text, { conversationId: id, model: record.model })
@@ -206,6 +211,12 @@ export class TavikTurns {
     const sessionId = 'sessionId' in event ? event.sessionId?.trim() : ''
     const ofSession = sessionId ? this.book.find(sessionId)?.id : ''
     return ofSession || this.#current().engine.getActiveConversationId() || unnamedConversation
+  }
+
+  /** The agent would tell whoever is here now what others have said. */
+  async #checkWhose(id = ''): Promise<void> {
+    if (!id.trim() || !(await this.#current().engine.isSomebodyElses(id.trim()))) return
+    throw new Error('This session began in another account. Log in there, or choose another id.')
   }
 
   async #openRecord(
@@ -266,8 +277,8 @@ export class TavikTurns {
   }
 
   /** Unless the caller says so, the window stays with whoever is typing there. */
-  #isFollowed(syncUi = !this.#current().ui.hasFocus()): boolean {
-    return syncUi
+  #isFollowed(syncUi?: boolean): boolean {
+    return syncUi ?? !this.#current().ui.hasFocus()
   }
 
   /** Has another coding agent do the whole turn. */
@@ -292,8 +303,8 @@ export class TavikTurns {
     }
   }
 
-  #showPrompt({ id, model, title }: AgentTavikSessionRecord, text: string, focusConversation: boolean) {
-    this.#current().ui.notifyProgrammaticPromptToUi({ conversationId: id, text, model, title, focusConversation })
+  #showPrompt({ cwd, id, model, title }: AgentTavikSessionRecord, text: string, focusConversation: boolean) {
+    this.#current().ui.notifyProgrammaticPromptToUi({ conversationId: id, text, model, title, cwd, focusConversation })
   }
 
   #addPrompt(record: AgentTavikSessionRecord, text: string, source: 'ui' | 'steer' | 'programmatic'): void {

@@ -19,6 +19,7 @@ export interface AgentTavikUiBridge {
     readonly text: string
     readonly model: string
     readonly title: string
+    readonly cwd: string
     /** The window goes there. */
     readonly focusConversation: boolean
   }): void

@@ -23,6 +23,16 @@ export const runQuarantineGit = (
     env: { ...unattended, ...options.env },
   })
 
+/** Whatever the person's settings are: `git apply` takes it, and the names in it are those that `git show` takes. */
+export const plainDiff: readonly string[] = [
+  'diff',
+  '--no-renames',
+  '--no-color',
+  '--no-relative',
+  '--src-prefix=a/',
+  '--dst-prefix=b/',
+]
+
 /**
  * Runs the command that proves a delegated task, and gives its exit code and the beginning of its output. A model has chosen
  * it, so the person must have allowed it before.

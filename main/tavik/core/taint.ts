@@ -3,7 +3,6 @@ import type { EngineSessionMessage, PluginHandle } from '#platform/engine/index.
 import { type JsonRecord, textOf } from '#shared/json/fields.ts'
 import { sessionState } from '../../base/session-state.ts'
 import { resultNoteMark } from '../../delegates/result-note.ts'
-import { readWholeTranscript } from '../../harness/core/read-transcript.ts'
 import { asGatewayCall, isShellTool } from '../../harness/core/tool-calls.ts'
 import { taintSourcesIn } from '../../harness/core/tool-results.ts'
 import { classifyToolAuthority } from './authority.ts'
@@ -53,7 +52,7 @@ async function findTaint(rootId: string, history: TaintHistory): Promise<Convers
   const tools = await Effect.runPromise(history.tool.list())
   const sessions = new Set([rootId])
   for (const sessionID of sessions) {
-    const transcript = await Effect.runPromise(readWholeTranscript(history.session, sessionID))
+    const transcript = await Effect.runPromise(history.session.context({ sessionID }))
     const holds = (words: string) => transcript.some((message) => 'text' in message && message.text.includes(words))
     if (holds(foreignAnswerNote)) addTaint(taint, 'interaction')
     if (holds(resultNoteMark)) addTaint(taint, 'delegate')

@@ -49,6 +49,10 @@ test('a long text is read in parts, and searched as a whole', async () => {
   const found = JSON.parse((await read({ path: 'book.pdf', mode: 'search', query: ' CHAPTER 4' })).text)
   expect(found).toMatchObject({ query: 'CHAPTER 4', totalMatches: 11 })
   expect(found.matches[1]).toEqual({ page: 40, count: 1, snippets: [lines[39]] })
+
+  save('lines.pdf', pdf(['BT /F1 12 Tf 72 700 Td (The thermal) Tj 0 -14 Td (conduc-) Tj 0 -14 Td (tivity) Tj ET']))
+  const broken = await read({ path: 'lines.pdf', mode: 'search', query: 'thermal conductivity' })
+  expect(JSON.parse(broken.text).totalMatches).toBe(1)
 })
 
 test('a document tells what it is', async () => {

@@ -13,7 +13,7 @@ const mostPages = 50
 const mostSnippets = 3
 const charsAround = 90
 
-/** Where a text stands, in whatever case. */
+/** Where a text stands, in whatever case, also where a line ends in it. */
 export async function searchPdfText(
   file: string,
   given: string,
@@ -22,9 +22,11 @@ export async function searchPdfText(
   const query = given.trim()
   if (!query) throw new PdfReadError({ code: 'extraction_failed', message: 'Search query must not be empty.' })
   const document = await extractPdfTextFromFile(file, { ...mostRead, pages }, limits)
-  const pattern = new RegExp(RegExp.escape(query), 'giu')
+  const pattern = patternOf(query)
   const matches = document.pages
-    .map(({ page, text }) => {
+    .map(({ page, text: written }) => {
+      // In many documents a "日" is another character that looks the same.
+      const text = written.normalize('NFKC')
       const places = [...text.matchAll(pattern)]
       return {
         page,
@@ -37,6 +39,15 @@ export async function searchPdfText(
   const totalMatches = matches.reduce((sum, { count }) => sum + count, 0)
   return { engine: document.engine, query, pageCount: document.pageCount, totalMatches, matches }
 }
+
+/** Lines end between words, behind a hyphen, and in Chinese and Japanese anywhere. */
+function patternOf(query: string): RegExp {
+  const words = query.normalize('NFKC').split(/\s+/)
+  const gap = withoutBlanks.test(query) ? '\\s*' : '(?:-\\n\\s*)?'
+  return new RegExp(words.map((word) => Array.from(word, RegExp.escape).join(gap)).join('\\s+'), 'giu')
+}
+
+const withoutBlanks = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Thai}]/u
 
 function snippetOf(text: string, index: number, length: number): string {
   const start = Math.max(0, index - charsAround)

@@ -206,6 +206,8 @@ export interface ToolContext {
   /** Fires when the call is interrupted. */
   readonly signal: AbortSignal
   readonly progress: (details: Readonly<Record<string, unknown>>) => Effect.Effect<void>
+  /** To be called before a change that `sessions.revert` is to take back. Gives what is to be called after it. */
+  readonly keepFiles: (files: KeptFiles) => Op<Op<void>>
   readonly tool: {
     readonly call: (
       targetID: string,

@@ -10,6 +10,8 @@ export interface SessionInfo {
   readonly metadata: Readonly<Record<string, Json>>
   /** Its end was taken back, and nothing has been said since. */
   readonly canPutBack?: true
+  /** What its last turn did to files was taken back, but for these, and nothing has been said since. The words have stayed. */
+  readonly undone?: { readonly skippedFiles: readonly string[] }
   /** Epoch milliseconds, as everywhere. */
   readonly time: { readonly created: number; readonly updated: number }
 }

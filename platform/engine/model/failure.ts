@@ -70,12 +70,16 @@ function wordsOf(error: unknown): string {
   return /\w/.test(all) ? all.slice(0, longestMessage) : ''
 }
 
-/** `fetch` says only "fetch failed" and keeps the reason as its cause. */
+/** `fetch` says only "fetch failed" and keeps the reason as its cause. Why a proxy refuses lies one deeper. */
 function describe(error: unknown): string {
   if (!(error instanceof Error)) return String(error)
   if (error.name === 'AbortError') return String(error)
-  const cause = error.cause instanceof Error ? error.cause.message || (error.cause as NodeJS.ErrnoException).code : ''
-  return cause ? `${error.message}: ${cause}` : error.message
+  const { cause } = error
+  if (!(cause instanceof Error)) return error.message
+  const [, refusal] = /^Proxy response \((\d+)\)/.exec(cause.cause instanceof Error ? cause.cause.message : '') ?? []
+  if (refusal) return `The proxy has refused the connection (HTTP ${refusal}).`
+  const reason = cause.message || (cause as NodeJS.ErrnoException).code
+  return reason ? `${error.message}: ${reason}` : error.message
 }
 
 /** The header holds seconds or a date. */

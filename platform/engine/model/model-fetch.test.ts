@@ -9,13 +9,16 @@ import { expect, test } from 'vitest'
 const run = promisify(execFile)
 const script = (url: string) => `
   const { modelFetch } = await import(${JSON.stringify(join(import.meta.dirname, 'model-fetch.ts'))})
-  console.log(await (await modelFetch(${JSON.stringify(url)})).text())`
+  const { connectionFailure } = await import(${JSON.stringify(join(import.meta.dirname, 'failure.ts'))})
+  const answer = modelFetch(${JSON.stringify(url)}).then((response) => response.text())
+  console.log(await answer.catch((error) => connectionFailure(error, new AbortController().signal).message))`
 
 test('providers are reached through the proxy that Node uses, and a model on this computer without it', async () => {
   const asked: (string | undefined)[] = []
   const server = createServer(({ headers }, response) => response.end(`Hello from ${headers.host}.`))
   const proxy = createServer().on('connect', ({ url }, socket) => {
     asked.push(url)
+    if (url?.startsWith('refused')) return socket.end('HTTP/1.1 407 Proxy Authentication Required\r\n\r\n')
     const model = connect(port, '127.0.0.1', () => socket.write('HTTP/1.1 200 OK\r\n\r\n'))
     socket.pipe(model).pipe(socket)
   })
@@ -30,11 +33,15 @@ test('providers are reached through the proxy that Node uses, and a model on thi
     http_proxy: `http://127.0.0.1:${proxyPort}`,
     no_proxy: '127.0.0.1',
   }
-  for (const host of ['models.example', `127.0.0.1:${port}`]) {
+  for (const [host, told] of [
+    ['models.example', 'Hello from models.example.'],
+    [`127.0.0.1:${port}`, `Hello from 127.0.0.1:${port}.`],
+    ['refused.example', 'The proxy has refused the connection (HTTP 407).'],
+  ] as const) {
     const { stdout } = await run(process.execPath, ['--input-type=module', '-e', script(`http://${host}`)], { env })
-    expect(stdout).toContain(`Hello from ${host}.`)
+    expect(stdout).toContain(told)
   }
-  expect(asked).toEqual(['models.example:80'])
+  expect(asked).toEqual(['models.example:80', 'refused.example:80'])
   server.close()
   proxy.close()
 })

@@ -91,6 +91,26 @@ test('what commands have done to the files that they name is taken back, and not
   await close()
 })
 
+test('a deleted file comes back, also where a later command has put another one', async () => {
+  const { at, ask, close, engine, read, sessionID, undo } = await startWithCommands([], {
+    answers: [
+      [shell('rm shop.db draft.md')],
+      [shell('name=shop; echo new > $name.db')],
+      [shell('mv next.md draft.md')],
+      ['Done.'],
+    ],
+  })
+  const names = ['shop.db', 'draft.md', 'next.md']
+  for (const name of names) await writeFile(at(name), name)
+  await utimes(at('next.md'), 1, 1)
+  await ask('Work')
+  expect(await undo()).toEqual([])
+  expect(await Promise.all(names.map(read))).toEqual(names)
+  await Effect.runPromise(engine.sessions.revert.undo({ sessionID }))
+  expect(await Promise.all(names.map(read))).toEqual(['new\n', 'next.md', 'ENOENT'])
+  await close()
+})
+
 test('also what a command has done in the background, or until it was interrupted', async () => {
   const { ask, at, close, event, interrupt, prompt, read, undo } = await startWithCommands([], {
     answers: [

@@ -1,5 +1,6 @@
 import { readFileSync, statSync } from 'node:fs'
 import { Effect } from 'effect'
+import type { KeptFiles } from '../contract/plugin.ts'
 import type { FileJournal } from '../parts.ts'
 import { storeOp } from '../store/database.ts'
 import type { ChangingFile, FileContent } from '../store/file-changes.ts'
@@ -9,8 +10,8 @@ import type { EngineStore } from '../store/store.ts'
 const largestFile = 10 * 1024 ** 2
 /** In bytes, of all that one change leaves. */
 const mostLeft = 3 * largestFile
-/** In bytes. To store more at once would hold everything else up. */
-const mostAtOnce = 512 * 1024
+/** To store more at once would hold everything else up. */
+const mostAtOnce = { files: 50, bytes: 512 * 1024 }
 /** Some file systems note times in steps of 2 s. */
 const clockStepMs = 2000
 
@@ -18,50 +19,55 @@ export function makeFileJournal({ store: { fileChanges, write } }: { store: Engi
   const keep: FileJournal['keep'] = Effect.fnUntraced(function* ({ sessionID }, { paths, isWhole }) {
     const turnID = fileChanges.currentTurn(sessionID)
     if (!turnID) return Effect.void
-    const started = Date.now()
-    /** A later command may make such a file anew without naming it, as one that sets up a database. */
     const gone = fileChanges.deleted(sessionID).filter((path) => !markOf(path))
-    const begun: { path: string; id: number; isNew: boolean }[] = []
-    const begin = (files: readonly ChangingFile[]) => {
-      if (files.length === 0) return
-      const ids = fileChanges.begin(sessionID, turnID, files)
-      begun.push(...files.map(({ before, path }, index) => ({ path, id: ids[index]!, isNew: before === undefined })))
-    }
-    const others: { path: string; mark: string | undefined }[] = []
-    for (const portion of inPortions(paths.map((path) => ({ path })))) {
+    const change: OpenChange = { sessionID, turnID, paths, isWhole, started: Date.now(), gone, begun: [], others: [] }
+    yield* noteBefore(change)
+    return noteAfter(change)
+  })
+
+  const noteBefore = Effect.fnUntraced(function* (change: OpenChange) {
+    for (const portion of inPortions(change.paths.map((path) => ({ path })))) {
       const covered: ChangingFile[] = []
       for (const { content, path } of portion) {
-        if (content === 'not covered') others.push({ path, mark: markOf(path) })
+        if (content === 'not covered') change.others.push({ path, mark: markOf(path) })
         else covered.push({ path, before: content })
       }
-      yield* storeOp(() => begin(covered))
+      yield* storeOp(() => begin(change, covered))
       yield* Effect.yieldNow
     }
+  })
 
-    return Effect.gen(function* () {
-      const changed = others.filter(({ path, mark }) => markOf(path) !== mark)
-      for (const { path } of changed) yield* storeOp(() => fileChanges.name(sessionID, turnID, path))
-      const again = gone.filter((path) => !paths.includes(path) && markOf(path))
-      yield* storeOp(() => begin(again.map((path) => ({ path, before: undefined }))))
-      const isAllKept = isWhole && changed.every(({ path }) => markOf(path))
-      // What is older than the change was moved to its place.
-      const mayGo = ({ data, writtenAt }: FoundFile, path: string) =>
-        (isAllKept && writtenAt > started - clockStepMs) || (gone.includes(path) && fileChanges.isKept(turnID, data))
-      let left = 0
-      for (const portion of inPortions(begun)) {
-        left += sizeOf(portion)
-        if (left > mostLeft) return
-        const end = () => {
-          for (const { content, id, isNew, path } of portion) {
-            const after = markOf(path) === folderMark ? undefined : content
-            if (after === 'not covered' || (isNew && after && !mayGo(after, path))) continue
-            fileChanges.end(id, after?.data)
-          }
+  const begin = ({ begun, sessionID, turnID }: OpenChange, files: readonly ChangingFile[]) => {
+    if (files.length === 0) return
+    const ids = fileChanges.begin(sessionID, turnID, files)
+    begun.push(...files.map(({ before, path }, index) => ({ path, id: ids[index]!, isNew: before === undefined })))
+  }
+
+  const noteAfter = Effect.fnUntraced(function* (change: OpenChange) {
+    const { begun, gone, isWhole, others, paths, sessionID, started, turnID } = change
+    const changed = others.filter(({ path, mark }) => markOf(path) !== mark)
+    for (const { path } of changed) yield* storeOp(() => fileChanges.name(sessionID, turnID, path))
+    const again = gone.filter((path) => !paths.includes(path) && markOf(path))
+    const madeAnew = again.map((path) => ({ path, before: undefined }))
+    yield* storeOp(() => begin(change, madeAnew))
+    const isAllKept = isWhole && changed.every(({ path }) => markOf(path))
+    // What is older than the change was moved to its place.
+    const mayGo = ({ data, writtenAt }: FoundFile, path: string) =>
+      (isAllKept && writtenAt > started - clockStepMs) || (gone.includes(path) && fileChanges.isKept(turnID, data))
+    let left = 0
+    for (const portion of inPortions(begun)) {
+      left += sizeOf(portion)
+      if (left > mostLeft) return
+      const end = () => {
+        for (const { content, id, isNew, path } of portion) {
+          const after = markOf(path) === folderMark ? undefined : content
+          if (after === 'not covered' || (isNew && after && !mayGo(after, path))) continue
+          fileChanges.end(id, after?.data)
         }
-        yield* storeOp(() => write(end))
-        yield* Effect.yieldNow
       }
-    })
+      yield* storeOp(() => write(end))
+      yield* Effect.yieldNow
+    }
   })
 
   return {
@@ -83,6 +89,18 @@ export function makeFileJournal({ store: { fileChanges, write } }: { store: Engi
   }
 }
 
+/** A change on its way, from before it to after it. */
+interface OpenChange extends KeptFiles {
+  readonly sessionID: string
+  readonly turnID: string
+  readonly started: number
+  /** Deleted before. A later command may make such a file anew without naming it, as one that sets up a database. */
+  readonly gone: readonly string[]
+  readonly begun: { readonly path: string; readonly id: number; readonly isNew: boolean }[]
+  /** Files that aren't covered, as they were. */
+  readonly others: { readonly path: string; readonly mark: string | undefined }[]
+}
+
 interface FoundFile extends FileContent {
   readonly writtenAt: number
 }
@@ -94,7 +112,7 @@ function* inPortions<A extends { readonly path: string }>(files: readonly A[]): 
   let portion: (A & { content: Found })[] = []
   for (const file of files) {
     portion.push({ ...file, content: contentOf(file.path) })
-    if (sizeOf(portion) < mostAtOnce) continue
+    if (portion.length < mostAtOnce.files && sizeOf(portion) < mostAtOnce.bytes) continue
     yield portion
     portion = []
   }

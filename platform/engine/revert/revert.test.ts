@@ -77,6 +77,21 @@ test('what is said next makes it final, and the model hears nothing of the turn'
   await close()
 })
 
+test('what is said while files are led back comes after that', async () => {
+  const { engine, model, sessionID, folder, ask, transcript, close } = await startTestEngine({
+    answers: [[write('a.txt', '1'), write('b.txt', '1')], ['Done.'], ['As you like.']],
+  })
+  await ask('Write')
+  const [first] = await transcript()
+  const undoing = Effect.runPromise(engine.sessions.revert.stage({ sessionID, messageID: first!.id, files: true }))
+  await ask('Paint')
+  expect(await undoing).toEqual({ skippedFiles: [] })
+  expect(model.requests.at(-1)!.body.messages.slice(1)).toEqual([{ role: 'user', content: 'Paint' }])
+  expect((await transcript())[0]).toMatchObject({ text: 'Paint' })
+  expect(['a.txt', 'b.txt'].filter((name) => existsSync(join(folder, name)))).toEqual([])
+  await close()
+})
+
 test('with the words kept, only the files are taken back, and come again', async () => {
   const { engine, event, sessionID, folder, ask, transcript, close } = await startTestEngine({
     answers: [[write('a.txt', '1')], ['Done.'], [write('b.txt', '1')], ['Done.']],

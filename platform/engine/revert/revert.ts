@@ -1,4 +1,5 @@
 import { existsSync, rmSync } from 'node:fs'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { EngineError } from '../contract/common.ts'
 import type { RevertedFiles } from '../contract/engine.ts'
 import type { EngineParts } from '../parts.ts'
@@ -15,17 +16,18 @@ type Needs = Pick<EngineParts, 'events'> & { store: EngineStore }
 const databaseLogs = ['-wal', '-journal']
 
 /** Files first, here and on the way back: when it is cut off, it can be repeated as a whole. */
-export function stageRevert(
+export async function stageRevert(
   { events, store }: Needs,
   sessionID: string,
   revert: Omit<StagedRevert, 'skippedFiles'>,
-): RevertedFiles {
+): Promise<RevertedFiles> {
   if (store.transcript.place(sessionID, revert.messageID) === undefined) {
     throw new EngineError({ code: 'not_found', message: `There is no message ${revert.messageID} in this session.` })
   }
-  const stillLeft = takeBackLeft(store, sessionID)
-  commitRevert(store, sessionID)
-  const leftNow = lead(store.fileChanges, changesOf(store, sessionID, revert), 'back')
+  const stillLeft = await takeBackLeft(store, sessionID)
+  // Where the words stay, somebody may take the same turn back twice. It can still be put back.
+  if (store.sessions.stagedRevert(sessionID)?.messageID !== revert.messageID) commitRevert(store, sessionID)
+  const leftNow = await lead(store.fileChanges, changesOf(store, sessionID, revert), 'back')
   store.sessions.stageRevert(sessionID, { ...revert, skippedFiles: leftNow })
   store.transcript.releaseContext(sessionID)
   const skippedFiles = [...new Set([...stillLeft, ...leftNow])]
@@ -34,7 +36,7 @@ export function stageRevert(
 }
 
 /** Another session may have taken back meanwhile what was in the way. Gives the files that are still left alone. */
-function takeBackLeft(store: EngineStore, sessionID: string): string[] {
+async function takeBackLeft(store: EngineStore, sessionID: string): Promise<readonly string[]> {
   const staged = store.sessions.stagedRevert(sessionID)
   if (!staged) return []
   const left = changesOf(store, sessionID, staged).filter(({ path }) => staged.skippedFiles.includes(path))
@@ -42,12 +44,12 @@ function takeBackLeft(store: EngineStore, sessionID: string): string[] {
 }
 
 /** Takes the stage away, as if nothing had been taken back. */
-export function undoRevert({ events, store }: Needs, sessionID: string): RevertedFiles {
+export async function undoRevert({ events, store }: Needs, sessionID: string): Promise<RevertedFiles> {
   const staged = store.sessions.stagedRevert(sessionID)
   if (!staged) throw new EngineError({ code: 'not_found', message: 'Nothing was taken back that could come again.' })
   const { skippedFiles: leftAlone, ...revert } = staged
   const taken = changesOf(store, sessionID, revert).filter(({ isOpen, path }) => !isOpen && !leftAlone.includes(path))
-  const skippedFiles = lead(store.fileChanges, taken, 'forth')
+  const skippedFiles = await lead(store.fileChanges, taken, 'forth')
   store.sessions.stageRevert(sessionID, undefined)
   store.transcript.releaseContext(sessionID)
   events.publish('session.reverted', { sessionID, ...revert, skippedFiles, putBack: true })
@@ -73,20 +75,26 @@ const changesOf = (
 ): readonly FileChange[] => (files ? fileChanges.since(sessionID, messageID) : [])
 
 /**
- * Leads files back to what they were before the agent's changes, or forth again. Gives those that were left alone: others
- * have changed the same places, the changes are too old or another session's, or the files can't be written.
+ * Leads files back to what they were before the agent's changes, or forth again, and answers others between them. Gives
+ * those that were left alone: others have changed the same places, the changes are too old or another session's, or the
+ * files can't be written.
  */
-function lead(store: FileChangeStore, changes: readonly FileChange[], direction: 'back' | 'forth'): string[] {
-  const ofFiles = Map.groupBy(changes, ({ path }) => path)
-  const isLeftAlone = ([path, ofFile]: [string, readonly FileChange[]]) => {
-    if (ofFile.some(({ forgotten }) => forgotten)) return true
+async function lead(
+  store: FileChangeStore,
+  changes: readonly FileChange[],
+  direction: 'back' | 'forth',
+): Promise<readonly string[]> {
+  const leftAlone: string[] = []
+  for (const [path, ofFile] of Map.groupBy(changes, ({ path }) => path)) {
     const steps =
       direction === 'forth'
         ? ofFile.map(({ before, after }) => ({ from: before, to: after }))
         : ofFile.toReversed().map(({ before, after }) => ({ from: after, to: before }))
-    return !leadFile(store, path, steps, ofFile[0]!.mode)
+    const isKnown = !ofFile.some(({ forgotten }) => forgotten)
+    if (!isKnown || !leadFile(store, path, steps, ofFile[0]!.mode)) leftAlone.push(path)
+    await nextTurn()
   }
-  return [...ofFiles].filter(isLeftAlone).map(([path]) => path)
+  return leftAlone
 }
 
 /** Hashes of what a file held; none when there was no file. */
@@ -99,16 +107,16 @@ interface Step {
 function leadFile(store: FileChangeStore, path: string, steps: readonly Step[], mode = 0o644): boolean {
   const now = contentOf(path)
   if (now === 'not covered' || databaseLogs.some((end) => existsSync(path + end))) return false
+  let content = contentWith(now?.data)
   // Also when this was cut off and is repeated.
-  if (hashIn(now?.data) === steps.at(-1)!.to) return true
-  let content: Content = now?.data
+  if (content.hash === steps.at(-1)!.to) return true
   for (const step of steps) {
     const next = afterStep(store, step, content)
     if (next === 'unfit') return false
     content = next
   }
   try {
-    if (content) restoreFile(path, content, now?.mode ?? mode)
+    if (content.data) restoreFile(path, content.data, now?.mode ?? mode)
     else rmSync(path, { force: true })
     return true
   } catch {
@@ -116,19 +124,22 @@ function leadFile(store: FileChangeStore, path: string, steps: readonly Step[], 
   }
 }
 
-/** Of a file; undefined when there is none. */
-type Content = Uint8Array | undefined
-
-function afterStep(store: FileChangeStore, { from, to }: Step, now: Content): Content | 'unfit' {
-  const wanted = to === undefined ? undefined : store.content(to)
-  // Two commands at once may have made the same change.
-  if ([from, to].includes(hashIn(now))) return wanted
-  const left = from === undefined ? undefined : store.content(from)
-  const text = now && left && wanted && takeBack({ before: asText(wanted), after: asText(left) }, asText(now))
-  return text === undefined ? 'unfit' : Buffer.from(text, 'latin1')
+/** Of a file; without anything when there is none. */
+interface Content {
+  readonly data?: Uint8Array
+  readonly hash?: string
 }
 
-const hashIn = (content: Content) => content && hashOf(content)
+const contentWith = (data: Uint8Array | undefined): Content => (data ? { data, hash: hashOf(data) } : {})
+
+function afterStep(store: FileChangeStore, { from, to }: Step, { data, hash }: Content): Content | 'unfit' {
+  const wanted = to === undefined ? undefined : store.content(to)
+  // Two commands at once may have made the same change.
+  if ([from, to].includes(hash)) return { data: wanted, hash: to }
+  const left = from === undefined ? undefined : store.content(from)
+  const text = data && left && wanted && takeBack({ before: asText(wanted), after: asText(left) }, asText(data))
+  return text === undefined ? 'unfit' : contentWith(Buffer.from(text, 'latin1'))
+}
 
 /** Nothing is lost on the way there and back, whatever the encoding. */
 const asText = (content: Uint8Array) => Buffer.from(content).toString('latin1')

@@ -1,7 +1,9 @@
+import { isUtf8 } from 'node:buffer'
 import { statSync } from 'node:fs'
 import { open } from 'node:fs/promises'
 import { stripVTControlCharacters } from 'node:util'
 import { Effect } from 'effect'
+import { encodingOf } from '../tools/text-encoding.ts'
 
 /** In bytes. Of a longer output the model gets only the two ends; the rest stays in the file. */
 const longestOutput = 64 * 1024
@@ -19,10 +21,21 @@ export async function readPart(file: string, from: number, limit: number) {
     const start = from < 0 ? Math.max(0, size + from) : Math.min(from, size)
     const length = Math.max(0, Math.min(limit, size - start))
     const { buffer, bytesRead } = await handle.read(Buffer.alloc(length), 0, length, start)
-    return { output: buffer.toString('utf8', 0, bytesRead), size, truncated: start + bytesRead < size }
+    return { output: textOf(buffer.subarray(0, bytesRead)), size, truncated: start + bytesRead < size }
   } finally {
     await handle.close()
   }
+}
+
+/** Commands also print lines of old files. */
+function textOf(bytes: Buffer): string {
+  if (isUtf8(bytes)) return bytes.toString()
+  const lines = bytes.toString('latin1').split('\n')
+  const isOld = (line: string) => !isUtf8(Buffer.from(line, 'latin1'))
+  const today = new TextDecoder()
+  const old = new TextDecoder(encodingOf(Buffer.from(lines.filter(isOld).join('\n'), 'latin1')))
+  const read = (line: string) => (isOld(line) ? old : today).decode(Buffer.from(line, 'latin1'))
+  return lines.map(read).join('\n')
 }
 
 /** In bytes; 0 without a file. */

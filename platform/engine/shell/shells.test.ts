@@ -165,6 +165,11 @@ test('the model reads what a terminal would show', async () => {
   expect(text).toBe('red\r\n99%\ndone')
 })
 
+test('lines of old files can be read beside those of today', async () => {
+  const command = String.raw`echo 'Zażółć 試薬'; printf 'Za\277\363\263\346 g\352\234l\271\nby\263a\n'`
+  expect((await run({ command })).text).toBe('Zażółć 試薬\nZażółć gęślą\nbyła')
+})
+
 test('what a command has left running is known, and ends with the engine', async () => {
   const { text } = await run({ command: 'sleep 60 & echo $!' })
   expect(await isAlive(Number(text))).toBe(true)

@@ -11,6 +11,8 @@ import type { LongMessages } from './long-messages.ts'
 export interface MessageStore {
   /** The whole transcript or a part of it, oldest first. Throws when a message that the part names is gone. */
   readonly read: (sessionID: string, part?: TranscriptPart) => readonly StoredMessage[]
+  /** The same in portions, each read when it is asked for: a long transcript at once would hold everything else up. */
+  readonly readInPortions: (sessionID: string, part?: TranscriptPart) => Generator<readonly StoredMessage[], void>
   /**
    * What the next model request is made of: the newest compaction, if any, and the messages that it left standing.
    * It is kept in memory, so it may be asked for only while no answer of the session is being written.
@@ -36,6 +38,8 @@ export interface ContextMessages {
   readonly compaction?: Extract<StoredMessage, { type: 'compaction' }>
   readonly messages: readonly StoredMessage[]
 }
+
+const mostAtOnce = { messages: 200, bytes: 250_000 }
 
 /** Contexts of this many sessions stay in memory: reading thousands of messages anew would delay every request. */
 const keptContexts = 8
@@ -79,13 +83,21 @@ export function makeMessageStore({ sql, write, afterCommit }: Database, longMess
     throw new EngineError({ code: 'not_found', message: `There is no message ${messageID} in this session.` })
   }
 
-  const readPart = (sessionID: string, { after, before, last }: TranscriptPart) => {
+  const readInPortions: MessageStore['readInPortions'] = function* (sessionID, { after, before, last } = {}) {
     const start = after === undefined ? 0 : knownPlace(sessionID, after) + 1
     const end = before === undefined ? endOf(sessionID) : knownPlace(sessionID, before)
-    if (last === undefined) return readFrom(sessionID, start, end)
-    const first = sql.get`SELECT min(seq) AS seq FROM (SELECT seq FROM message
-      WHERE session_id = ${sessionID} AND seq >= ${start} AND seq < ${end} ORDER BY seq DESC LIMIT ${last})`
-    return readFrom(sessionID, Number(first?.seq ?? end), end)
+    let next = sql.get`SELECT min(seq) AS seq FROM (SELECT seq FROM message
+      WHERE session_id = ${sessionID} AND seq >= ${start} AND seq < ${end} ORDER BY seq DESC LIMIT ${last ?? -1})`?.seq
+    while (typeof next === 'number') {
+      const final = sql.get`
+        SELECT max(seq) AS seq FROM (SELECT seq, total(size) OVER (ORDER BY seq) - size AS before FROM (
+          SELECT seq, (SELECT total(octet_length(data)) FROM part WHERE message_id = message.id) AS size FROM message
+          WHERE session_id = ${sessionID} AND seq >= ${next} AND seq < ${end} ORDER BY seq LIMIT ${mostAtOnce.messages}))
+        WHERE before < ${mostAtOnce.bytes}`?.seq
+      if (typeof final !== 'number') return
+      yield readFrom(sessionID, next, final + 1)
+      next = final + 1
+    }
   }
 
   const readStoredContext = (sessionID: string) => {
@@ -114,7 +126,8 @@ export function makeMessageStore({ sql, write, afterCommit }: Database, longMess
 
   return {
     place,
-    read: (sessionID, part = {}) => readPart(sessionID, part),
+    read: (sessionID, part) => [...readInPortions(sessionID, part)].flat(),
+    readInPortions,
     readContext(sessionID) {
       const context = contexts.get(sessionID) ?? readStoredContext(sessionID)
       contexts.delete(sessionID)

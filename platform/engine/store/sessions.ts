@@ -130,6 +130,7 @@ function sessionOf(row: SessionRow): SessionInfo {
     location: { directory: row.directory },
     metadata: JSON.parse(row.metadata) as Record<string, Json>,
     ...(revert && !revert.keepsWords && { canPutBack: true }),
+    ...(revert?.keepsWords && { undone: { skippedFiles: revert.skippedFiles } }),
     time: { created: row.created, updated: row.updated },
   }
 }

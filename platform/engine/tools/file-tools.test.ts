@@ -129,6 +129,43 @@ test.each(['utf-8', 'utf-16le', 'utf-16be', 'windows-1252'] as const)(
   },
 )
 
+test('prose is changed also where it has signs that no model writes, and keeps them', async () => {
+  const text = '„Już w\u00A0domu?” – spytała\u00A0… – „Poszłem z\u00A0nią.”\r\nI\u00A0tak.\r\n'
+  await files({ 'project/a.txt': text, 'project/a.js': "const a = 'b'" })
+  const oldString = '"Już w domu?" - spytała … - "Poszłem z nią."\nI tak.'
+  const newString = '"Już w domu?" — spytała … - "Poszedłem z nią."\nI tak.'
+  expect(await call('edit', { path: 'a.txt', oldString, newString })).toMatch('Applied 1')
+  const after = text.replace('–', '—').replace('Poszłem', 'Poszedłem')
+  expect(await readFile(join(folder, 'a.txt'), 'utf8')).toBe(after)
+  expect(await call('edit', { path: 'a.js', oldString: '‘b’', newString: '‘c’' })).toMatch('not found')
+})
+
+test('old files are found by words of their own country, and those of today by no half letter', async () => {
+  await files({
+    'project/jp.csv': Buffer.from(encode('試薬,12', 'shift_jis')),
+    'project/pl.txt': Buffer.from(encode('Była to Łucja, książę', 'windows-1250')),
+    'project/today.txt': 'Łucja, 試薬, kóń',
+  })
+  expect(await call('grep', { pattern: 'Łucja' })).toBe('pl.txt:1:Była to Łucja, książę\ntoday.txt:1:Łucja, 試薬, kóń')
+  expect(await call('grep', { pattern: '試薬' })).toBe('jp.csv:1:試薬,12\ntoday.txt:1:Łucja, 試薬, kóń')
+  expect(await call('grep', { pattern: 'ł' })).toBe('No matches found.')
+})
+
+test('a page gets new letters as it says that it is written', async () => {
+  const page =
+    '<html><head><meta http-equiv="Content-Type" content="text/html; charset=iso-8859-1"></head>\nB&auml;cker'
+  await files({ 'project/old.html': page, 'project/now.html': page.replace('iso-8859-1', 'utf-8') })
+  for (const path of ['old.html', 'now.html'])
+    await call('edit', { path, oldString: 'B&auml;cker', newString: 'Für 5 €' })
+  await call('write', { path: 'new.html', content: page.replace('&auml;', 'ä') })
+  const endOf = async (name: string) => (await readFile(join(folder, name))).toString('latin1').split('\n')[1]
+  expect(await Promise.all(['old.html', 'now.html', 'new.html'].map(endOf))).toEqual([
+    'F\xFCr 5 \x80',
+    Buffer.from('Für 5 €').toString('latin1'),
+    'B\xE4cker',
+  ])
+})
+
 test('a file that a Mac has named stays one file', async () => {
   const name = 'Müller'.normalize('NFD')
   await files({ [`project/${name}/${name}.txt`]: 'Grün'.normalize('NFD'), 'other/secret': 's' })

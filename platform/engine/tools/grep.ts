@@ -7,7 +7,7 @@ import { type FileAccess, openPath, withFile } from './file-access.ts'
 import { refusal } from './refusal.ts'
 import { ripgrep, type Search } from './ripgrep.ts'
 import { fileOf, shownName } from './search-lines.ts'
-import { encode } from './text-encoding.ts'
+import { oldCodesOf } from './text-encoding.ts'
 
 const limit = 200
 /** In characters; the rest of a longer line is left out. */
@@ -66,15 +66,18 @@ export const grepTool = (needs: FileAccess): ToolDefinition => ({
 })
 
 /**
- * A Mac may have written "ä" as two characters, and an old program of Windows as one byte. A pattern stays as it is where
- * a letter may be part of a set, or where the search needs an engine that knows no bytes.
+ * A Mac may have written "ä" as two characters, and an old program as other bytes. A pattern stays as it is where a letter
+ * may be part of a set, or where the search needs an engine that knows no bytes.
  */
 function inEverySpelling(pattern: string): string {
   if (/\[|\(\?|\\[^\WbBdDsSwWnrt]/.test(pattern)) return pattern
-  // The byte of "€" also stands within other letters, but none begins with it.
-  return pattern.replace(/[À-ÿ]|(?<=[\w ])€/g, (letter) => {
-    const byte = Buffer.from(encode(letter, 'windows-1252')).toString('hex')
-    return `(?:${letter}|${letter.normalize('NFD')}|(?-u:\\x${byte}))`
+  return pattern.replace(/[^\0-\x7F]/gu, (letter, index: number) => {
+    const hasNeighbour =
+      /[\p{L}\d ]$/u.test(pattern.slice(0, index)) || /^[\p{L}\d ]/u.test(pattern.slice(index + letter.length))
+    // Bytes below C0 also stand within letters of today, so alone they would find those.
+    const codes = oldCodesOf(letter).filter((code) => hasNeighbour || code >= '\xC0')
+    const bytes = codes.map((code) => `(?-u:${Buffer.from(code, 'latin1').toString('hex').replace(/../g, '\\x$&')})`)
+    return `(?:${[...new Set([letter, letter.normalize('NFD'), ...bytes])].join('|')})`
   })
 }
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { encode, encodingOf } from './text-encoding.ts'
+import { decode, encode, encodingOf } from './text-encoding.ts'
 
 test.each([
   { encoding: 'windows-1252', text: '„Jäger“, 12 €\x81', size: 14 },
@@ -21,4 +21,21 @@ test('old letters are those that would all be broken in UTF-8', () => {
   expect(of('caf', 0xe9)).toBe('windows-1252')
   expect(() => encode('Jäger → 12', 'windows-1252')).toThrow('has no "→"')
   expect(encodingOf(encode('Jäger', 'utf-16le'))).toBe('utf-16le')
+})
+
+test.each([
+  ['windows-1250', 'Zażółć gęślą jaźń, KRÓL „Łucja”'],
+  ['iso-8859-2', 'Zażółć gęślą jaźń'],
+  ['windows-1251', 'Глава первая: он молчал'],
+  ['shift_jis', '商品名,数量\r\nテスト用,12\r\n食べるのは①です。'],
+  ['windows-1252', 'It’s 3 m³ – ¿qué pasó? Müller muß“ créée'],
+] as const)('an old file in %s is told by what its words look like', (encoding, text) => {
+  const bytes = encode(text, encoding)
+  expect([encodingOf(bytes), decode(bytes)]).toEqual([encoding, text])
+})
+
+test('rich text has no letters beyond ASCII', () => {
+  expect(`${encode('{\\rtf1 Zażółć 🙂}', 'utf-8')}`).toBe(
+    '{\\rtf1 Za{\\uc0\\u380}{\\uc0\\u243}{\\uc0\\u322}{\\uc0\\u263} {\\uc0\\u-10179}{\\uc0\\u-8638}}',
+  )
 })

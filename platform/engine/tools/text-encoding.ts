@@ -1,7 +1,5 @@
-import { isUtf8 } from 'node:buffer'
-
-/** How a text file is written, as `TextDecoder` calls it. */
-export type TextEncoding = 'utf-8' | 'utf-16le' | 'utf-16be' | 'windows-1252'
+import { isAscii, isUtf8 } from 'node:buffer'
+import { guessEncoding, type OldEncoding, oldEncodings, type TextEncoding } from './guess-encoding.ts'
 
 /** From so much of a file its encoding is told. The first letter beyond ASCII may come late. */
 export const examinedBytes = 10 * 1024 * 1024
@@ -14,53 +12,79 @@ const beginning = 4096
  */
 export function encodingOf(bytes: Uint8Array): TextEncoding {
   const examined = bytes.subarray(0, examinedBytes)
-  return markedEncoding(bytes) ?? (isUtf8(examined) || !isMisread(examined) ? 'utf-8' : 'windows-1252')
+  if (!isUtf8(examined)) return guessEncoding(examined)
+  return isAscii(examined) ? declaredEncoding(examined) : 'utf-8'
+}
+
+/** As which a browser reads a page, also one that has no letter beyond ASCII yet. */
+export function declaredEncoding(text: Uint8Array): TextEncoding {
+  const start = Buffer.from(text.subarray(0, 1024)).toString('latin1')
+  const [, label = ''] = /^\s*<.*?(?:charset|encoding)=["']?([\w-]+)/is.exec(start) ?? []
+  try {
+    const { encoding } = new TextDecoder(label)
+    return oldEncodings.find((known) => known === encoding) ?? 'utf-8'
+  } catch {
+    return 'utf-8' // none, or one that nobody knows
+  }
 }
 
 /** The text of a file, byte-order mark included. What can't be read stands there as "�". */
 export const decode = (bytes: Uint8Array, options?: { readonly stream?: boolean }): string =>
   new TextDecoder(encodingOf(bytes), { ignoreBOM: true }).decode(bytes, options)
 
+/** The same for whoever doesn't write it back: without the mark, which isn't to be seen. */
+export const decodeToRead = (bytes: Uint8Array): string => new TextDecoder(encodingOf(bytes)).decode(bytes)
+
 /** Whether a file that begins with these bytes is no text. UTF-16 is full of zeros, too. */
 export const isBinary = (bytes: Uint8Array): boolean =>
-  !markedEncoding(bytes) && bytes.subarray(0, beginning).includes(0)
-
-/** Some programs of Windows write UTF-16, and say so in the first two bytes. */
-function markedEncoding([first, second]: Uint8Array): TextEncoding | undefined {
-  if (first === 0xff && second === 0xfe) return 'utf-16le'
-  if (first === 0xfe && second === 0xff) return 'utf-16be'
-  return undefined
-}
-
-/** Old letters have no character beyond ASCII that isn't broken when they are read as UTF-8, and no zeros. */
-function isMisread(bytes: Uint8Array): boolean {
-  const text = new TextDecoder().decode(bytes)
-  return text.includes('\uFFFD') && !/[\0\u0080-\uFFFC]/.test(text)
-}
+  bytes.subarray(0, beginning).includes(0) && !encodingOf(bytes).startsWith('utf-16')
 
 /** The bytes of a text. Fails when the encoding lacks a character of it. */
 export function encode(text: string, encoding: TextEncoding): Uint8Array {
-  if (encoding === 'utf-8') return Buffer.from(text)
-  if (encoding === 'windows-1252') return encodeOld(text)
+  if (encoding === 'utf-8') return Buffer.from(text.startsWith('{\\rtf') ? inRichText(text) : text)
+  if (encoding !== 'utf-16le' && encoding !== 'utf-16be') return encodeOld(text, encoding)
   // Without its mark nobody would know it again.
   const bytes = Buffer.from(text.startsWith('\uFEFF') ? text : `\uFEFF${text}`, 'utf16le')
   return encoding === 'utf-16be' ? bytes.swap16() : bytes
 }
 
-function encodeOld(text: string): Uint8Array {
-  const bytes = Buffer.from(text, 'latin1')
-  for (const { 0: character, index } of text.matchAll(unlikeLatin1)) {
-    const byte = oldCharacters.indexOf(character)
-    if (byte < 0) {
-      throw new Error(`The file's old encoding, windows-1252, has no "${character}". Convert the file to UTF-8 first.`)
-    }
-    bytes[index] = byte
-  }
-  return bytes
+/** Word processors read rich text letter by letter in an old encoding, and show "Å¼" for what stands there as "ż". */
+const inRichText = (text: string) =>
+  text.replace(/[^\0-\x7F]/g, (unit) => `{\\uc0\\u${new Int16Array([unit.charCodeAt(0)])[0]}}`)
+
+function encodeOld(text: string, encoding: OldEncoding): Uint8Array {
+  const codes = codesOf(encoding)
+  const bytes = text.replace(/[^\0-\x7F]/gu, (character) => {
+    const code = codes.get(character)
+    if (code) return code
+    throw new Error(`The file's old encoding, ${encoding}, has no "${character}". Convert the file to UTF-8 first.`)
+  })
+  return Buffer.from(bytes, 'latin1')
 }
 
-/** Node's "latin1" has no "€" and no quotation marks. */
-const unlikeLatin1 = /[^\0-\x7F\xA0-\xFF]/gu
+/** How old files may hold a character beyond ASCII: one or two bytes, as "latin1". */
+export const oldCodesOf = (character: string): readonly string[] =>
+  oldEncodings.flatMap((encoding) => codesOf(encoding).get(character) ?? [])
 
-/** Each at the place of its byte. */
-const oldCharacters = new TextDecoder('windows-1252').decode(Uint8Array.from({ length: 256 }, (_, byte) => byte))
+const knownCodes = new Map<OldEncoding, ReadonlyMap<string, string>>()
+
+/** Nothing in Node writes old encodings. So what it reads for each code is turned round. */
+function codesOf(encoding: OldEncoding): ReadonlyMap<string, string> {
+  const known = knownCodes.get(encoding)
+  if (known) return known
+  const codes = encoding === 'shift_jis' ? [...high, ...pairs] : high
+  const characters = new TextDecoder(encoding).decode(Buffer.from(codes.join('\n'), 'latin1')).split('\n')
+  // Some characters have several codes, of which programs write the first.
+  const found = new Map(characters.map((character, index) => [character, codes[index]!] as const).reverse())
+  found.delete('\uFFFD')
+  knownCodes.set(encoding, found)
+  return found
+}
+
+const charactersFrom = (first: number, end: number) =>
+  Array.from({ length: end - first }, (_, index) => String.fromCharCode(first + index))
+const high = charactersFrom(0x80, 0x100)
+/** But for two rows that repeat what stands at the end. */
+const pairs = high
+  .filter((first) => !'\xED\xEE'.includes(first))
+  .flatMap((first) => charactersFrom(0x40, 0x100).map((second) => first + second))

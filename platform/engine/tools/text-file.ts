@@ -15,7 +15,7 @@ import {
 } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { refusal } from './refusal.ts'
-import { encode, encodingOf, examinedBytes } from './text-encoding.ts'
+import { declaredEncoding, encode, encodingOf, examinedBytes } from './text-encoding.ts'
 
 const anybodyWrites = 0o222
 
@@ -39,7 +39,8 @@ export function readText(path: string): string {
 export function replaceFile(path: string, content: string | Uint8Array, like = path): number {
   changeable(path)
   const stats = statSync(like, { throwIfNoEntry: false })
-  const bytes = typeof content === 'string' ? encode(content, stats ? encodingAt(like, stats) : 'utf-8') : content
+  const encodingFor = (text: string) => (stats ? encodingAt(like, stats) : declaredEncoding(Buffer.from(text)))
+  const bytes = typeof content === 'string' ? encode(content, encodingFor(content)) : content
   mkdirSync(dirname(path), { recursive: true })
   const draft = join(dirname(path), `.${randomUUID()}.tmp`)
   try {

@@ -1,15 +1,15 @@
 import { isAbsolute } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
-import { Effect, Fiber, type Scope } from 'effect'
+import { Effect, Fiber, type Scope, Semaphore } from 'effect'
 import { makeCompaction } from '../compaction/compaction.ts'
 import { EngineError } from '../contract/common.ts'
 import type { Op } from '../contract/engine.ts'
-import type { SessionInfo } from '../contract/records.ts'
+import type { EngineSessionMessage, SessionInfo } from '../contract/records.ts'
 import { newID } from '../ids.ts'
 import type { EngineParts, Sessions } from '../parts.ts'
 import { forkSession } from '../revert/fork.ts'
 import { commitRevert, stageRevert, undoRevert } from '../revert/revert.ts'
-import { storeOp } from '../store/database.ts'
+import { storeOp, storePromise } from '../store/database.ts'
 import type { WaitingMessage } from '../store/inbox.ts'
 import type { EngineStore } from '../store/store.ts'
 import { transcriptView } from '../store/transcript-view.ts'
@@ -23,7 +23,7 @@ const defaultAgent = 'build'
 
 type Needs = Pick<
   EngineParts,
-  'agents' | 'catalogue' | 'config' | 'events' | 'hooks' | 'models' | 'permission' | 'shells' | 'tools'
+  'agents' | 'catalogue' | 'config' | 'events' | 'files' | 'hooks' | 'models' | 'permission' | 'shells' | 'tools'
 > & { store: EngineStore }
 
 /** When the scope closes, everything that runs is interrupted. */
@@ -89,17 +89,22 @@ export const makeSessions = Effect.fnUntraced(function* (needs: Needs): Effect.f
     return (i: I): Op<A> => storeOp(() => run(known(i.sessionID), i))
   }
 
-  /** The same on one at rest: whoever works would go on changing files, and report to somebody who knows nothing of it. */
-  const atRest = <I extends { sessionID: string }, A>(run: (session: SessionInfo, i: I) => A) =>
-    on((session, i: I) => {
-      const { id } = session
-      const isAtWork = !runner.isIdle(id)
-      if (isAtWork || store.sessions.family(id).some((member) => runner.active().has(member))) {
-        const who = isAtWork ? 'The session' : 'A subagent'
-        throw new EngineError({ code: 'unavailable', message: `${who} is running. Stop it to revert.` })
-      }
-      return run(session, i)
-    })
+  /** Files are led back in many steps. What is said meanwhile waits, or it would be hidden with what is taken back. */
+  const reverting = Semaphore.makeUnsafe(1)
+
+  /** On a session at rest: whoever works would go on changing files, and report to somebody who knows nothing of it. */
+  const atRest = <I extends { sessionID: string }, A>(run: (i: I) => Promise<A>) => {
+    return (i: I): Op<A> =>
+      storePromise(async () => {
+        const { id } = known(i.sessionID)
+        const isAtWork = !runner.isIdle(id)
+        if (isAtWork || store.sessions.family(id).some((member) => runner.active().has(member))) {
+          const who = isAtWork ? 'The session' : 'A subagent'
+          throw new EngineError({ code: 'unavailable', message: `${who} is running. Stop it to revert.` })
+        }
+        return run(i)
+      }).pipe(Effect.uninterruptible, reverting.withPermit)
+  }
 
   const create = (session: Pick<SessionInfo, 'location'> & Partial<SessionInfo>): SessionInfo => {
     const { directory } = session.location
@@ -124,7 +129,7 @@ export const makeSessions = Effect.fnUntraced(function* (needs: Needs): Effect.f
   const admit = Effect.fnUntraced(function* (sessionID: string, waiting: WaitingMessage, insteadOf?: Replaced) {
     yield* storeOp(() => known(sessionID))
     yield* store.longMessages.prepare(waiting.message)
-    yield* storeOp(() => runner.admit(sessionID, waiting, insteadOf))
+    yield* reverting.withPermit(storeOp(() => runner.admit(sessionID, waiting, insteadOf)))
     return { id: waiting.message.id }
   })
 
@@ -150,9 +155,16 @@ export const makeSessions = Effect.fnUntraced(function* (needs: Needs): Effect.f
       })
       events.publish('session.moved', { sessionID: session.id, directory })
     }),
-    context: on(({ id }, { after, before, last }) => {
-      storeArrived(id)
-      return transcriptView(store.transcript.read(id, { after, before, last }))
+    context: Effect.fnUntraced(function* ({ sessionID, ...part }) {
+      yield* storeOp(() => storeArrived(known(sessionID).id))
+      const portions = store.transcript.readInPortions(sessionID, part)
+      const messages: EngineSessionMessage[] = []
+      for (;;) {
+        const { done, value } = yield* storeOp(() => portions.next())
+        if (done) return messages
+        if (messages.length > 0) yield* Effect.yieldNow
+        messages.push(...transcriptView(value))
+      }
     }),
     prompt: ({ sessionID, accepted, replaces, text, files, resume = true }) =>
       Effect.suspend(() => {
@@ -183,8 +195,8 @@ export const makeSessions = Effect.fnUntraced(function* (needs: Needs): Effect.f
         return session
       }),
     revert: {
-      stage: atRest((_, { sessionID, ...revert }) => stageRevert({ events, store }, sessionID, revert)),
-      undo: atRest(({ id }) => undoRevert({ events, store }, id)),
+      stage: atRest(({ sessionID, ...revert }) => stageRevert({ events, store }, sessionID, revert)),
+      undo: atRest(({ sessionID }) => undoRevert({ events, store }, sessionID)),
     },
     isRunning: (sessionID) => runner.active().has(sessionID),
     afterCall: toolCalls.afterCall,

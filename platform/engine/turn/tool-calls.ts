@@ -43,7 +43,15 @@ const mostAtOnce = 8
 const interruptedText = 'Interrupted.'
 
 export function makeToolCalls(
-  { events, hooks, store, tools }: Pick<EngineParts, 'events' | 'hooks' | 'tools'> & { store: EngineStore },
+  {
+    events,
+    files,
+    hooks,
+    store,
+    tools,
+  }: Pick<EngineParts, 'events' | 'files' | 'hooks' | 'tools'> & {
+    store: EngineStore
+  },
   background: (action: Effect.Effect<void, unknown>) => void,
 ): ToolCalls {
   const running = new Map<string, Call>()
@@ -149,6 +157,7 @@ export function makeToolCalls(
           if (typeof progress.output === 'string') call.progress.output = progress.output
           events.publish('session.tool.progress', { sessionID, messageID: answer.id, id, name, progress })
         }),
+      keepFiles: (keeps) => files.keep({ sessionID }, keeps),
       tool: {
         call: (targetID, input, options) =>
           Effect.uninterruptibleMask(

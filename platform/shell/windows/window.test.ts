@@ -24,7 +24,7 @@ afterAll(async () => {
   display.close()
 })
 
-function open(place: { x: number; y: number }): ShellWindow {
+function open(place: { x?: number; y?: number; width?: number; height?: number }): ShellWindow {
   const window = app.windows.create({ title: 'Test', width: 700, height: 500, minWidth: 400, ...place })
   window.page.load('vantrel://app/')
   return window
@@ -41,6 +41,13 @@ test('a further window stands in its place from the first moment', async () => {
   expect(ask('xwininfo', '-id', found)).toMatch(/Width: 700\n.*Height: 500\n/)
   expect(await window.page.run('document.title')).toBe('Page')
   expect(window.page.canGoBack()).toBe(false)
+})
+
+test('what is larger than the display is fitted to it', async () => {
+  const window = open({ width: 3000, height: 2000 })
+  await window.page.run('1')
+  const { width, height } = app.screens.all()[0]!.workArea
+  expect(window.bounds()).toEqual({ x: 0, y: 0, width, height })
 })
 
 test.each(['quick', 'busy'])('a window keeps its place through every state on a %s desktop', async (desktop) => {

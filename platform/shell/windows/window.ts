@@ -37,7 +37,9 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
     this.title = title
     this.#background = backgroundColor
     const emit = this.emit.bind(this) as Events<PlacementEvents>['emit']
-    this.#placement = new Placement(bounds, { width: minWidth, height: minHeight }, emit)
+    // A small display leaves less than what is good to work in.
+    const minimum = { width: Math.min(minWidth, bounds.width), height: Math.min(minHeight, bounds.height) }
+    this.#placement = new Placement(bounds, minimum, emit)
     const world = worlds.create(this)
     world.on('window', (report) => this.#hear(report as WindowReport))
     this.page = new Page(id, ipc, world, options)

@@ -230,13 +230,16 @@ export class Windows extends Events<{ created: [ShellWindow]; 'all-closed': [] }
     found?.resolve({ session, targetId, isHeld })
   }
 
-  /** Centred on the main display where the caller leaves the place open. */
-  #placeFor({ width, height, x, y }: WindowOptions): Rect {
+  /** Centred on the main display where the caller leaves the place open, and never larger than that display. */
+  #placeFor({ x, y, ...wanted }: WindowOptions): Rect {
     const screens = this.#options.screens.all()
-    const area = (screens.find((screen) => screen.primary) ?? screens[0])?.workArea ?? { x: 0, y: 0, width, height }
+    const main = screens.find((screen) => screen.primary) ?? screens[0]
+    const area = main?.workArea ?? { x: 0, y: 0, ...wanted }
+    const width = Math.min(wanted.width, area.width)
+    const height = Math.min(wanted.height, area.height)
     return {
-      x: x ?? area.x + Math.max(0, Math.round((area.width - width) / 2)),
-      y: y ?? area.y + Math.max(0, Math.round((area.height - height) / 2)),
+      x: x ?? area.x + Math.round((area.width - width) / 2),
+      y: y ?? area.y + Math.round((area.height - height) / 2),
       width,
       height,
     }

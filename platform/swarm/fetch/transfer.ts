@@ -101,9 +101,9 @@ export class Transfer {
         return await this.#fetchFromWeb(part, web, this.#end.signal)
       } catch (error) {
         if (this.#end.signal.aborted || topics.length === 0) throw error
-        if (error instanceof SilentServerError)
+        if (error instanceof SilentServerError) {
           web.isPatient = true // it may come back while others help
-        else {
+        } else {
           webFailure = error
           web = undefined
         }

@@ -41,8 +41,12 @@ export const turnCommands = Layer.mergeAll(
     Effect.sync(() => void postDesktopMessage({ method: 'interrupt', ...named(conversationId) })),
   ),
 
-  SaveAppUserMessage.layer((message) =>
-    CloudSync.use((cloud) => Effect.promise(() => cloud.saveUserMessage(message))).pipe(Effect.asVoid),
+  SaveAppUserMessage.layer(({ startedByHost, ...message }) =>
+    Effect.gen(function* () {
+      const [cloud, writer] = [yield* CloudSync, yield* CloudWriter]
+      if (startedByHost && !writer.isThisWindow()) return
+      yield* Effect.promise(() => cloud.saveUserMessage(message))
+    }),
   ),
   NotePartlyHere.layer(({ conversationId, accountId }) => Effect.sync(() => notePartlyHere(conversationId, accountId))),
   SaveAppAssistantTurn.layer(({ startedByHost, isPartial, ...turn }) =>

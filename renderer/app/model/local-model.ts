@@ -1,5 +1,6 @@
 import type { LocalModelSnapshot, LocalModelVariantView, ModelServerState } from '#shared/contracts/local-model.ts'
 import { isZuzuravModelId } from '#shared/models/model-ids.ts'
+import type { AppModel } from './app-model.ts'
 
 /** The files and the server that a chosen model needs on this machine. */
 export interface LocalVariantInQuestion {
@@ -32,6 +33,19 @@ export function localVariantInQuestion(
 /** Where the person has, or had, a server of their own for the model. When it is away, that is what they should hear of. */
 export const ownServerOf = ({ qwen4 }: LocalModelSnapshot, variant: LocalModelVariantView | undefined) =>
   variant && isOfQwen4(variant) ? qwen4?.server.baseUrl : null
+
+/** Without a model here, Agent Tavik is answered by a server or with a key of the person's own, at its price. */
+export function isAnsweredElsewhere(sources: OwnServices & Pick<AppModel, 'localModel'>): boolean {
+  const { installed, server } = localVariantInQuestion(sources.localModel, '')
+  return !installed && server !== 'ready' && hasOwnService(sources)
+}
+
+type OwnServices = Pick<AppModel, 'ergoStatus' | 'fireworksStatus' | 'subqStatus'>
+
+export const hasOwnService = ({ ergoStatus, fireworksStatus, subqStatus }: OwnServices): boolean =>
+  [fireworksStatus, subqStatus, ergoStatus].some(
+    (status) => status?.configured && (status.reachable || status.checkedAtMs === 0),
+  )
 
 /** The model that is chosen needs a server of the person's own, and that doesn't answer. */
 export function lacksOwnServer(snapshot: LocalModelSnapshot | null, selectedModel: string): boolean {

@@ -59,6 +59,15 @@ test('a snapshot that changes nothing in the list leaves it as it is', () => {
 
 const shown: RowSources = { ...nothing, availableModels: [], authState: 'signed_in' }
 
+test('the agent is free only where a model of this machine answers', () => {
+  const fireworksStatus = decodeFireworksStatus({ hasApiKey: true, configured: true })
+  const note = (qwen4: object) =>
+    buildModelPickerRows({ ...shown, authState: 'local_only', fireworksStatus, localModel: localModel({ qwen4 }) })[0]
+      ?.detailNote
+  expect(note({ installed: true })).toContain('($0.00)')
+  expect(note({})).toBe('Local-first coding agent · Your own server or key')
+})
+
 test('the agent is offered where it can work', () => {
   const first = (sources: Partial<RowSources>) => buildModelPickerRows({ ...shown, ...sources })[0]?.name
   expect(first({})).toBe('Gemini 4 Neon')

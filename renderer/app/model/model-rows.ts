@@ -21,7 +21,7 @@ import { formatBytes, hardwareSummaryText } from '../../base/format.ts'
 import { isQwen4VisionReady } from '../../base/image-models.ts'
 import type { ModelPickerOption } from '../../base/model-labels.ts'
 import type { AppModel } from './app-model.ts'
-import { activeQwen4Variant, activeZuzuravVariant } from './local-model.ts'
+import { activeQwen4Variant, activeZuzuravVariant, isAnsweredElsewhere } from './local-model.ts'
 import { buildModelList, type ModelSources } from './model-list.ts'
 
 export type RowSources = ModelSources & Pick<AppModel, 'availableModels' | 'authState'>
@@ -96,8 +96,10 @@ export function chosenContextLimit(
 const agentContextLimit = (localModel: LocalModelSnapshot | null, entry: ModelPickerEntry | undefined) =>
   localModel?.qwen4?.effectiveContextTokens ?? entry?.contextLimit
 
-function agentTavikRow(entry: ModelPickerEntry, { localModel }: RowSources): Row {
+function agentTavikRow(entry: ModelPickerEntry, sources: RowSources): Row {
+  const { localModel } = sources
   const qwen4 = localModel?.qwen4
+  const isElsewhere = isAnsweredElsewhere(sources)
   const ownName = qwen4?.modelName === pickerModels.qwen4.name ? undefined : qwen4?.modelName
   const engine = qwen4?.installed ? (ownName ?? 'Quorlix Qwen4-35B-A3B') : 'Offline scaffold'
   return {
@@ -107,8 +109,8 @@ function agentTavikRow(entry: ModelPickerEntry, { localModel }: RowSources): Row
     providerName: 'Vantrel',
     ready: true,
     supportsImages: !qwen4?.installed || isQwen4VisionReady(localModel),
-    detailNote: `Local-first coding agent · ${engine} ($0.00)`,
-    ...measured(localModel),
+    detailNote: `Local-first coding agent · ${isElsewhere ? 'Your own server or key' : `${engine} ($0.00)`}`,
+    ...(!isElsewhere && measured(localModel)),
     searchTokens: ['agent-tavik', 'agent tavik', 'tavik', 'qwen', 'qwen4', 'local', 'offline', 'vantrel', 'ping'],
   }
 }

@@ -65,7 +65,7 @@ test('what went well one after the other is one step', () => {
     'Not found: none.ts (failed)',
     'Could not read: locked.ts (failed)',
     'Edited file: a.ts, b.ts (+3 −10)',
-    'Asked a question: Which colour? Blue Which size?',
+    'Asked a question: Which colour? Blue · Which size?',
     'Thought: Next',
     'Look around (waiting)',
     'Find what: the tests need',

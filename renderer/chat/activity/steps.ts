@@ -123,7 +123,7 @@ export function activityStepSummary({ items, batch }: ActivityStep): string {
       return cutTo(target, 56)
     case 'question':
       // The remark behind it says why.
-      return refusal ? '' : cutTo(collapse(output), 64)
+      return refusal ? '' : cutTo(collapse(output.trim().replace(/\n+/g, ' · ')), 64)
     case 'plan':
       return cutTo(output.split('\n', 1)[0]!, 64)
     case 'exec':

@@ -1,7 +1,7 @@
 import type { LocalModelSnapshot, LocalModelVariantView } from '#shared/contracts/local-model.ts'
 import { isAgentTavikModelId, isQwen4ModelId, isZuzuravModelId } from '#shared/models/model-ids.ts'
 import type { AppModel } from '../../app/model/app-model.ts'
-import { localVariantInQuestion, ownServerOf } from '../../app/model/local-model.ts'
+import { hasOwnService, localVariantInQuestion, ownServerOf } from '../../app/model/local-model.ts'
 import { formatBytes } from '../../base/format.ts'
 import { type LocalModelTransfer, transferOf } from './local-model-progress.tsx'
 
@@ -73,12 +73,8 @@ export function needsLocalModel(model: AppModel): boolean {
   return !installed && server !== 'ready' && !ownServerOf(localModel, variant)
 }
 
-/** Without a model here, Agent Tavik is answered by a server or with a key of the person's own. */
-export const hasStandIn = ({ ergoStatus, fireworksStatus, selectedModel, subqStatus }: AppModel): boolean =>
-  isAgentTavikModelId(selectedModel) &&
-  [fireworksStatus, subqStatus, ergoStatus].some(
-    (status) => status?.configured && (status.reachable || status.checkedAtMs === 0),
-  )
+/** Without a model here, something else would answer. */
+export const hasStandIn = (model: AppModel): boolean => isAgentTavikModelId(model.selectedModel) && hasOwnService(model)
 
 /** Nobody has looked yet whether the model that is to answer is on this machine. */
 export const isModelUnknown = ({ authState, localModel, selectedModel }: AppModel): boolean =>

@@ -108,10 +108,9 @@ export const PermissionCard = ({ permission, wanted, behind = false, submitting,
   )
 }
 
-/** A card that is open stays so: the second half of a double click may mean the one that was answered. */
+/** A card that is open stays so. */
 const openOnly = (event: MouseEvent) => {
-  const { parentElement: card } = event.currentTarget as HTMLElement
-  if (card?.hasAttribute('open') || event.detail > 1) event.preventDefault()
+  if ((event.currentTarget as HTMLElement).parentElement?.hasAttribute('open')) event.preventDefault()
 }
 
 /** Focuses the first button, unless the person is in the middle of writing something. */

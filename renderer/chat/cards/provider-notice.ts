@@ -8,6 +8,7 @@ import { shouldBypassCloudAuthForSubmit } from '#shared/models/model-selection.t
 import type { AppModel } from '../../app/model/app-model.ts'
 import { AppMsg } from '../../app/model/messages.ts'
 import { modelDisplayName } from '../../base/model-names.ts'
+import { errorHeadline } from '../transcript/message-error.tsx'
 import { alertRing, type StatusNotice, warnRing } from './status-banner.tsx'
 
 /** What a model in the cloud, or on a server of the person's own, still needs. Undefined when that isn't its kind. */
@@ -41,7 +42,7 @@ function fireworksNotice({ fireworksStatus: status, fireworksActionBusy: busy }:
     provider: 'fireworks',
     isSetUp: status?.hasApiKey === true,
     titles: { failed: 'Fireworks key failed', missing: 'Fireworks needs key' },
-    detail: status?.error ?? undefined,
+    detail: status?.error ? errorHeadline(status.error) : undefined,
     action: 'Add key',
     settings: AppMsg.RequestedOpenFireworksSettings(),
     retry: AppMsg.FireworksClickedTest(),
@@ -69,7 +70,7 @@ function subqNotice({ subqStatus: status, subqActionBusy: busy }: AppModel): Sta
     provider: 'subq',
     isSetUp: status?.configured === true,
     titles: { failed: 'SubQ check failed', missing: 'SubQ needs key' },
-    detail: status?.error ?? 'unreachable',
+    detail: errorHeadline(status?.error ?? 'unreachable'),
     action: 'Add key',
     settings: AppMsg.RequestedOpenSubqSettings(),
     retry: AppMsg.SubqClickedTest(),

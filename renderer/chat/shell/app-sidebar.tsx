@@ -1,8 +1,10 @@
 import { component, once, set, tagged } from '#platform/page/index.ts'
 import type { ChatStates } from '#shared/contracts/chat-state.ts'
+import { isAgentTavikModelId } from '#shared/models/model-ids.ts'
 import { isKeptInCloud } from '../../app/model/account.ts'
 import type { AppModel } from '../../app/model/app-model.ts'
 import { conversationDisplayTitle, type FoundConversation } from '../../app/model/conversations.ts'
+import { isAnsweredElsewhere } from '../../app/model/local-model.ts'
 import { AppMsg } from '../../app/model/messages.ts'
 import { visibleTeams } from '../../app/model/teams-projects.ts'
 import { formatUsdMicros } from '../../base/format.ts'
@@ -63,10 +65,12 @@ export const AppSidebar = ({ model, desktop, placeId, onMessage }: AppSidebarPro
   )
 }
 
-/** What is left to spend; models of this machine cost nothing. */
-function creditsOf({ authState, credits, selectedModel }: AppModel): string | undefined {
+/** What is left to spend; models of this machine cost nothing. What a key of the person's own costs, only its provider knows. */
+function creditsOf(model: AppModel): string | undefined {
+  const { authState, credits, selectedModel } = model
   if (authState === 'signed_in' && credits.loaded) return formatUsdMicros(credits.balanceUsdMicros)
-  return authState === 'local_only' || isOwnModel(selectedModel) ? '$0.00' : undefined
+  const isPaidElsewhere = isAgentTavikModelId(selectedModel) && isAnsweredElsewhere(model)
+  return isOwnModel(selectedModel) && !isPaidElsewhere ? '$0.00' : undefined
 }
 
 interface ThreadsProps extends ConversationsToSort {
@@ -213,7 +217,7 @@ const ThreadList = (props: ThreadsProps & { readonly onPointer: (isThere: boolea
       footer={
         <SidebarAccountMenu
           userLabel={localOnly ? 'Local' : props.accountLabel}
-          userEmail={localOnly ? '$0.00 · Offline' : props.accountEmail}
+          userEmail={localOnly ? props.credits && `${props.credits} · Offline` : props.accountEmail}
           creditsBadge={props.credits}
           creditsTestId="app-sidebar-credits-amount"
           appVersion={props.appVersion ?? undefined}

@@ -1,10 +1,13 @@
 /** So few characters before the first word that was found, it still shows on a short line. */
 const BEFORE_WORD = 12
 
+const foundWord = /\[([^[\]]*)\]/g
+
 /** What was said around the words that were looked for. In the excerpt these stand in brackets. */
 export function aroundWords(excerpt: string): string {
-  const start = excerpt.lastIndexOf(' ', excerpt.indexOf('[') - BEFORE_WORD) + 1
-  const text = withPlainCalls(excerpt.slice(start).replace(/\[([^[\]]*)\]/g, '$1'))
+  const said = withPlainCalls(excerpt.trim())
+  const start = said.lastIndexOf(' ', said.search(foundWord) - BEFORE_WORD) + 1
+  const text = said.slice(start).replace(foundWord, '$1')
   return (start > 0 ? `… ${text}` : text).trim()
 }
 

@@ -107,24 +107,15 @@ const Messages = memo(
   ({ messages, earlier, inFront, canPutBack, hasFiles, surroundings, ...program }: MessagesProps) => {
     const { busy, hasAccount, send } = program
     const isAsked = messages.slice(0, -1).some(({ role }) => role === 'user')
-    // What comes in front doesn't move messages from one passage to another: those would all be drawn again.
-    const firstPassage = -Math.ceil(inFront / PASSAGE_LENGTH)
-    const placeOf = (passage: number) => Math.max(0, inFront + passage * PASSAGE_LENGTH)
-    const passages = Array.from(
-      { length: Math.ceil((messages.length - inFront) / PASSAGE_LENGTH) - firstPassage },
-      (_, index) => {
-        const [start, end] = [placeOf(firstPassage + index), placeOf(firstPassage + index + 1)]
-        return { start, messages: passageFrom(messages[start]!)(...messages.slice(start, end)) }
-      },
-    )
+    const passages = passagesOf(messages, inFront)
     return (
       <Port of={KeepPlace} args={{ inFront }}>
         <Port of={CopyPlainly}>
           <div class="vx-transcript" data-busy={presentAttr(program.streaming)}>
             {earlier && <EarlierMessages key={earlier} onReached={() => send(AppMsg.ReachedBeginning())} />}
-            {passages.map(({ start, messages: shown }, index) => (
+            {passages.map(({ number, start, messages: shown }, index) => (
               <Passage
-                key={firstPassage + index}
+                key={number}
                 {...program}
                 isAsked={isAsked}
                 // A turn whose words have stayed can't be undone twice.
@@ -154,6 +145,17 @@ const Messages = memo(
 const PASSAGE_LENGTH = 4
 /** The last passage may hold a single word. */
 const PASSAGES_IN_SIGHT = 3
+
+/** What comes in front doesn't move messages from one passage to another: those would all be drawn again. */
+function passagesOf(messages: readonly AppMessage[], inFront: number) {
+  const first = -Math.ceil(inFront / PASSAGE_LENGTH)
+  const placeOf = (passage: number) => Math.max(0, inFront + passage * PASSAGE_LENGTH)
+  return Array.from({ length: Math.ceil((messages.length - inFront) / PASSAGE_LENGTH) - first }, (_, index) => {
+    const number = first + index
+    const start = placeOf(number)
+    return { number, start, messages: passageFrom(messages[start]!)(...messages.slice(start, placeOf(number + 1))) }
+  })
+}
 
 /** The same list as before, while all its messages are the same. */
 const passageFrom = perItem((_: AppMessage) => derive((...messages: readonly AppMessage[]) => messages))

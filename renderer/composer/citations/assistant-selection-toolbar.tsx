@@ -78,9 +78,13 @@ const WatchAssistantSelection = port<AssistantSelection | null>(
       frame = requestAnimationFrame(read)
     }
     document.addEventListener('selectionchange', schedule)
+    // What opens above the selection moves it.
+    const moved = new ResizeObserver(schedule)
+    if (parentElement) moved.observe(parentElement)
     return {
       detach() {
         cancelAnimationFrame(frame)
+        moved.disconnect()
         document.removeEventListener('selectionchange', schedule)
       },
     }

@@ -32,6 +32,8 @@ test('a passage of one reply goes into the prompt, unless it is too long', async
 
   getSelection()!.setBaseAndExtent(textOf('a'), 0, textOf('a'), 5)
   await expect.element(page.getByRole('toolbar')).toHaveStyle({ left: '80px', top: '8px' })
+  document.getElementById('a')!.style.paddingTop = '100px'
+  await expect.element(page.getByRole('toolbar')).not.toHaveStyle({ top: '8px' })
   await userEvent.click(button)
   await expect.element(page.getByTestId('composer-context-chip')).toHaveTextContent('“Short”')
   expect([getSelection()!.toString(), button.query()]).toEqual(['', null])

@@ -1,4 +1,5 @@
 import { Option, Schema } from 'effect'
+import { guessEncoding } from '#platform/engine/tools/guess-encoding.ts'
 import { FileAttachment } from '#shared/contracts/composer-payload.ts'
 import { recordOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { base64Encode } from '#shared/text/base64.ts'
@@ -69,17 +70,7 @@ const canBeRead = (file: File) =>
 
 async function readText(file: File): Promise<string> {
   const bytes = new Uint8Array(await file.arrayBuffer())
-  const text = new TextDecoder(encodingOf(bytes)).decode(bytes)
-  return isMisread(text) ? new TextDecoder('windows-1252').decode(bytes) : text
-}
-
-/** Spreadsheets still write the old encoding of Windows. Read as UTF-8, it has no letter beyond ASCII that isn't broken. */
-const isMisread = (text: string) => text.includes('\ufffd') && !/[\u0080-\ufffc]/.test(text)
-
-/** Some programs of Windows write UTF-16, and say so in the first two bytes. */
-function encodingOf([first, second]: Uint8Array): string {
-  if (first === 0xff && second === 0xfe) return 'utf-16le'
-  return first === 0xfe && second === 0xff ? 'utf-16be' : 'utf-8'
+  return new TextDecoder(guessEncoding(bytes)).decode(bytes)
 }
 
 /** A page of the web lets the cloud read the file. Null where nobody does; a text says why the cloud refuses it. */

@@ -49,12 +49,6 @@ export interface ButtonProps extends ButtonLook {
   readonly children?: ComponentChildren
 }
 
-/**
- * What took the last single click. The second one of a double click counts for nothing else: what the first has brought up
- * below the pointer wasn't aimed at.
- */
-let clicked: EventTarget | null = null
-
 export const Button = ({
   type = 'button',
   loading = false,
@@ -67,11 +61,6 @@ export const Button = ({
   ...look
 }: ButtonProps) => {
   const blocked = disabled || loading
-  const press = (event: MouseEvent) => {
-    if (event.detail === 1) clicked = event.currentTarget
-    if (event.detail > 1 && event.currentTarget !== clicked) event.preventDefault()
-    else onClick?.()
-  }
   return (
     <button
       type={type}
@@ -83,7 +72,7 @@ export const Button = ({
       aria-disabled={blocked ? 'true' : undefined}
       aria-busy={loading ? 'true' : undefined}
       disabled={blocked}
-      onClick={blocked ? undefined : press}
+      onClick={blocked ? undefined : () => onClick?.()}
       {...attrs}
     >
       {loading && (

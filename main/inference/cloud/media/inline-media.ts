@@ -32,10 +32,16 @@ export function validateInlineMedia(declared: string, base64: string): MediaChec
 
 /** Null for what is no base64, for nothing, and for more than a request should hold. */
 export function decodeInlineBase64(text: string): Buffer | null {
-  const data = withoutSpace(text)
-  if (data.length % 4 !== 0 || !/^[A-Za-z0-9+/]+={0,2}$/.test(data)) return null
+  const bytes = decodeWhole(text) ?? decodeWhole(withoutSpace(text))
+  return bytes && bytes.length > 0 && bytes.length <= MAX_INLINE_MEDIA_BYTES ? bytes : null
+}
+
+/** Node leaves out what is no base64, and takes the form for addresses, too. To test each character first takes longer. */
+function decodeWhole(data: string): Buffer | undefined {
   const bytes = Buffer.from(data, 'base64')
-  return bytes.length > 0 && bytes.length <= MAX_INLINE_MEDIA_BYTES ? bytes : null
+  const padding = /={0,2}$/.exec(data.slice(-2))![0].length
+  const isWhole = bytes.length === (data.length / 4) * 3 - padding && !data.includes('-') && !data.includes('_')
+  return isWhole ? bytes : undefined
 }
 
 function normalizeDeclaredMime(mime: string): string {
@@ -50,10 +56,12 @@ export const isDataUrl = (url: string): boolean => /^\s*data:/i.test(url)
 /** Names the right type in a data URL. Other addresses are left to whoever fetches them. */
 export function repairMediaDataUrl(url: string): RepairedUrl {
   if (!isDataUrl(url)) return { ok: true, url }
-  const [, mime, data] = /^\s*data:([^;,\s]*)(?:;[^,]*)?;base64,([\s\S]*)$/i.exec(url) ?? []
-  if (mime === undefined || data === undefined) {
+  const start = url.indexOf(',')
+  const [, mime] = /^\s*data:([^;,\s]*)(?:;.*)?;base64$/is.exec(url.slice(0, start)) ?? []
+  if (mime === undefined) {
     return { ok: false, reason: 'malformed data URL (expected base64 encoding)', declaredMime: 'unknown' }
   }
+  const data = url.slice(start + 1)
   const check = validateInlineMedia(mime, data)
   if (!check.ok) return check
   return { ok: true, url: check.repairedMime ? `data:${check.mime};base64,${withoutSpace(data)}` : url }

@@ -1,6 +1,6 @@
 import { readdir, readFile, realpath, stat } from 'node:fs/promises'
 import path from 'node:path'
-import { encodingOf } from '#platform/engine/index.ts'
+import { decodeToRead } from '#platform/engine/index.ts'
 import { fileInside } from '../file-inside.ts'
 import { type BriefingChunk, longestFullText } from './chunk-fidelity.ts'
 
@@ -45,8 +45,7 @@ const paths = new RegExp(`/?(?:${letters}+/)*${letters}+\\.[A-Za-z0-9]{1,8}(?!\\
 async function readTarget(root: string, named: string): Promise<PromptTarget | undefined> {
   const file = (await fileInside(root, named)) ?? (await searchFile(root, named))
   if (!file || (await stat(file)).size > largestFile) return
-  const bytes = await readFile(file)
-  const text = new TextDecoder(encodingOf(bytes)).decode(bytes)
+  const text = decodeToRead(await readFile(file))
   if (text.includes('\0')) return // no text
   const label = path.relative(root, file).replaceAll(path.sep, '/')
   const lines = text.split(/\r?\n/).length

@@ -28,6 +28,8 @@ import { validateWorkspaceRoot } from './workspace-root.ts'
 
 /** Beyond this many files git is asked whether anything has changed, before anybody looks. */
 const largeIndex = 4000
+/** In bytes. */
+const largestRead = 1024 * 1024
 
 export interface IndexResult extends Omit<IndexManifest, 'gitIndexMtimeNs' | 'gitIndexSize' | 'seededFromWorkspaceId'> {
   readonly indexDir: string
@@ -188,11 +190,18 @@ function readEntry(root: string, file: string, untracked: boolean, known?: FileE
   if (!stats) return
   const isKnown = known && known.mtimeNs !== 0n && known.mtimeNs === stats.mtimeNs && known.size === stats.size
   try {
-    return { ...stats, hash: isKnown ? known.hash : fileLeafHash(file, gitBlobSha1(place)), untracked }
+    return { ...stats, hash: isKnown ? known.hash : fileLeafHash(file, contentId(place, stats)), untracked }
   } catch {
     return
   }
 }
+
+/**
+ * Large files count as the same by size and time. To read years of photos and films would take hours, and those that lie
+ * only in a cloud would all be fetched.
+ */
+const contentId = (place: string, { mtimeNs, size }: Pick<FileEntry, 'mtimeNs' | 'size'>) =>
+  size > largestRead ? `${size} ${mtimeNs}` : gitBlobSha1(place)
 
 function statsOf(place: string) {
   const stats = lstatSync(place, { bigint: true, throwIfNoEntry: false })

@@ -55,6 +55,16 @@ test('only what has changed is hashed anew, wherever the folder lies', async () 
   expect(await build(copy)).toMatchObject({ mode: 'seeded_worktree', merkleRoot })
 })
 
+test('films are not read', async () => {
+  const { build, root, write } = project('films', ['README.md'])
+  write('film.mp4')
+  const film = path.join(root, 'film.mp4')
+  truncateSync(film, 2 ** 42) // takes no room, but an hour to read
+  const { merkleRoot } = await build()
+  truncateSync(film, 2 ** 41)
+  expect((await build()).merkleRoot).not.toBe(merkleRoot)
+})
+
 test('a repository has what git tracks and nothing that it ignores', async () => {
   const kept = ['.gitignore', 'forced.log', 'new.ts', 'src/a.ts']
   const { build, git, root, write } = project('repo', [...kept, 'b.log', 'dist/a.js', 'gen/a.ts'])

@@ -35,6 +35,8 @@ export const SaveAppUserMessage = hostCommand<{
   model?: string
   /** Puts the conversation into a project. */
   projectId?: string
+  /** As in `SaveAppAssistantTurn`. */
+  startedByHost?: boolean
 }>('vantrel/SaveAppUserMessage')
 
 /** Remembers that the account lacks something of its conversation that was said here. */

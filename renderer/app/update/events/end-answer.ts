@@ -107,10 +107,11 @@ function beginNextAnswer(model: AppModel, { conversationId, cwd, messages }: Tur
   const { awaitedModel: _, awaitedTurnId = '', ...reply } = messages[place]!
   const turnId = reply.isPartial ? '' : awaitedTurnId // another window has begun it, and saves it
   const { attachments, text } = messages[place - 1]!
-  const isSaved = isKeptInCloud(model) && conversationId !== '' && isOwnTurn({ activeTurnId: turnId })
+  const isSaved = isKeptInCloud(model) && conversationId !== '' && turnId !== ''
+  const prompt = { conversationId, turnId, text, attachments, cwd, model: reply.model }
   return [
     setTurn(model, conversationId, { messages: messages.with(place, reply), activeTurnId: turnId, streaming: true }),
-    isSaved && SaveAppUserMessage({ conversationId, turnId, text, attachments, cwd, model: reply.model }),
+    isSaved && SaveAppUserMessage({ ...prompt, startedByHost: !isOwnTurn({ activeTurnId: turnId }) }),
   ]
 }
 

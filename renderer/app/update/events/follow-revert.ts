@@ -66,7 +66,7 @@ export function withFirstTitle(model: AppModel): AppModel {
 export function leftAsItIs(files: readonly string[], commands: readonly string[] = []): string {
   const names = files.map((path) => path.slice(path.search(/[^\\/]*$/)))
   return [
-    files.length > 0 && `Changed since, so left as they are: ${inShort(names)}`,
+    files.length > 0 && `Changed since or too large, so left as they are: ${inShort(names)}`,
     commands.length > 0 &&
       `Of commands, only files that they name are undone: ${inShort(commands.map((line) => cutTo(collapse(line), LONGEST_COMMAND)))}`,
   ]

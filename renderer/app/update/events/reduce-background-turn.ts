@@ -83,10 +83,15 @@ function noteTurnElsewhere(model: AppModel, conversationId: string, { ending }: 
  * For a turn of a conversation that this page hasn't shown. Null without an account: the host keeps all that is said, and
  * tells it when the conversation is opened.
  */
-export const newThread = ({ authState, cwd }: AppModel, conversationId: string): BackgroundThread | null =>
-  authState === 'signed_in'
-    ? { conversationId, cwd, activeTurnId: '', submitting: false, streaming: false, lastSyncedSeq: 0, messages: [] }
-    : null
+export function newThread(
+  { authState, conversations, cwd }: AppModel,
+  conversationId: string,
+): BackgroundThread | null {
+  if (authState !== 'signed_in') return null
+  const { workspace } = conversations.find(({ id }) => id === conversationId) ?? {}
+  const atRest = { activeTurnId: '', submitting: false, streaming: false, lastSyncedSeq: 0, messages: [] }
+  return { conversationId, cwd: workspace || cwd, ...atRest }
+}
 
 export const putThread = (model: AppModel, thread: BackgroundThread): AppModel =>
   set(model, { backgroundThreads: { ...model.backgroundThreads, [thread.conversationId]: thread } })

@@ -1,8 +1,10 @@
 import { type Fresh, set } from '#platform/page/index.ts'
 import type { AgentWorkerEvent } from '#shared/ipc/events.ts'
 import { shouldBypassCloudAuthForSubmit } from '#shared/models/model-selection.ts'
+import { isKeptInCloud } from '../../model/account.ts'
 import type { AppModel } from '../../model/app-model.ts'
 import type { AppStep } from '../../model/app-shape.ts'
+import { SaveAppUserMessage } from '../../model/commands/turns.ts'
 import { upsertConversationSummary } from '../../model/conversations.ts'
 import type { PageFacts } from '../../model/page-facts.ts'
 import { showConversation } from '../../model/show-conversation.ts'
@@ -35,18 +37,35 @@ export function addProgrammaticPrompt(
   fresh: Fresh,
   page: PageFacts,
 ): AppStep {
-  const { conversationId, text, title } = event
-  const listed = set(model, {
-    conversations: upsertConversationSummary(model.conversations, {
-      id: conversationId,
-      title,
-      workspace: model.cwd,
-      updatedMs: at,
-      sourceDevice: 'programmatic',
-    }),
-  })
+  const { conversationId, cwd, text } = event
+  const known = model.conversations.find(({ id }) => id === conversationId)
+  const title = known?.title.trim() ? known.title : event.title
+  const accountId = model.authAccountId || model.awaitedAccountId
+  const summary = {
+    sourceDevice: 'programmatic',
+    ...known,
+    ...(accountId && { accountId }),
+    id: conversationId,
+    title,
+    workspace: cwd,
+    updatedMs: at,
+  }
+  const listed = set(model, { conversations: upsertConversationSummary(model.conversations, summary) })
+  const turnId = newHostTurnId(fresh)
+  /** What is said into a running turn is stored once the agent has read it. */
+  const save = (turn: Pick<AppModel, 'messages'>) =>
+    isKeptInCloud(model) &&
+    growingReply(turn) < 0 &&
+    SaveAppUserMessage({
+      conversationId,
+      turnId,
+      text,
+      cwd,
+      ...(!known?.accountId && { title }),
+      model: event.model,
+      startedByHost: true,
+    })
   const started = (turn: Pick<AppModel, 'activeTurnId' | 'messages' | 'nextSeq'>) => {
-    const turnId = newHostTurnId(fresh)
     const isAtWork = growingReply(turn) >= 0
     const status = { statusPhase: 'Starting', statusDetail: event.model }
     const reply = { startedAtMs: at, model: event.model, ...status, ...(isAtWork && { awaitedTurnId: turnId }) }
@@ -59,10 +78,10 @@ export function addProgrammaticPrompt(
   }
 
   if (!event.focusConversation && conversationId !== model.conversationId) {
-    const thread = model.backgroundThreads[conversationId] ?? newThread(model, conversationId)
+    const thread = model.backgroundThreads[conversationId] ?? newThread(listed, conversationId)
     if (!thread) return [listed]
     const { nextSeq, ...turn } = started({ ...thread, nextSeq: model.nextSeq })
-    return [set(putThread(listed, { ...thread, ...turn }), { nextSeq })]
+    return [set(putThread(listed, { ...thread, ...turn }), { nextSeq }), save(thread)]
   }
 
   const entersLocal = model.authState === 'signed_out' && shouldBypassCloudAuthForSubmit(event.model)
@@ -72,9 +91,10 @@ export function addProgrammaticPrompt(
   const next = set(shown, {
     ...started(shown),
     ...noHeldText(shown),
+    cwd,
     // What was said before comes once the turn has ended; now it would push the prompt aside.
     loadingConversationId: '',
     conversationLoadGen: shown.conversationLoadGen + 1,
   })
-  return [next, ...requests, ...further]
+  return [next, ...requests, ...further, save(shown)]
 }

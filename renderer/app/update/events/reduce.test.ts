@@ -171,7 +171,7 @@ test('a conversation whose end was taken back is loaded again, and files that st
   const idle = { ...atWork(local), streaming: false, activeTurnId: '', messages }
   const skippedFiles = ['/p/a.ts', 'C:\\p\\b.ts', 'c', 'd', 'e']
   const { argsOf, model } = play(idle, { kind: 'reverted', files: true, skippedFiles, conversationId: 'c' })
-  expect(model.toastNotice).toBe('Changed since, so left as they are: a.ts, b.ts, c and 2 more')
+  expect(model.toastNotice).toBe('Changed since or too large, so left as they are: a.ts, b.ts, c and 2 more')
   const [{ gen }] = argsOf('LoadAppConversation') as [{ gen: number }]
   const result = { accountId: '', conversationId: 'c', gen, ok: true, messages: messages.slice(0, 2) }
   expect(tell(model, AppMsg.ConversationLoaded({ result })).model.messages).toHaveLength(2)
@@ -497,6 +497,7 @@ test('a program outside prompts in the shown conversation or beside it', () => {
     conversationId,
     text: 'Go',
     title: 'Go',
+    cwd: '/shop',
     model: 'm',
     focusConversation,
   })
@@ -515,6 +516,19 @@ test('a program outside prompts in the shown conversation or beside it', () => {
   expect(focused).toMatchObject({ conversationId: 'd', loadingConversationId: '', streaming: true })
   expect(focused.messages.map(({ text }) => text)).toEqual(['Go', ''])
   expect(focused.backgroundThreads.c).toMatchObject({ streaming: true })
+
+  // The cloud has it whole, and where it works: the person's other computers go on there.
+  const named = { id: 'd', title: 'Nightly', workspace: '/blog', accountId: 'acc', updatedMs: 1, sourceDevice: '' }
+  const answered = play(
+    { ...atWork(signedIn), conversations: [named] },
+    prompt('d'),
+    reply('x', 'd'),
+    ended('finished', '', 'd'),
+  )
+  expect(answered.model.conversations).toMatchObject([{ title: 'Nightly', workspace: '/shop' }])
+  const place = { conversationId: 'd', cwd: '/shop', startedByHost: true }
+  expect(answered.argsOf('SaveAppUserMessage')).toMatchObject([{ ...place, text: 'Go' }])
+  expect(answered.argsOf('SaveAppAssistantTurn')).toMatchObject([{ ...place, text: 'x' }])
 })
 
 test('work of other conversations stays out of this one', () => {

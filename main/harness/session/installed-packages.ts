@@ -1,6 +1,6 @@
 import { copyFile, cp, mkdir, readdir, readlink, symlink } from 'node:fs/promises'
 import path from 'node:path'
-import { runQuarantineGit } from '../core/quarantine.ts'
+import { runQuarantineGit } from '../../tavik/core/quarantine.ts'
 
 const listIgnored = ['ls-files', '--others', '--ignored', '--exclude-standard', '--directory', '-z', '--']
 

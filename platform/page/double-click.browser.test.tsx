@@ -1,0 +1,23 @@
+import { expect, test } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import { Stage, show } from './stage.fixture.tsx'
+
+test('a double click presses one thing once, and switches nothing back', async () => {
+  const pressed: string[] = []
+  show(Stage, {
+    draw: (scene, play) => {
+      const question = scene || 'first question'
+      const answer = () => {
+        pressed.push(question)
+        play('second question')
+      }
+      return [
+        <button key={question} type="button" id="question" onClick={answer} />,
+        <button key="menu" type="button" id="menu" aria-expanded="false" onMouseDown={() => pressed.push('menu')} />,
+        <button key="next" type="button" id="next" onClick={() => pressed.push('next')} />,
+      ]
+    },
+  })
+  for (const id of ['question', 'menu', 'next']) await userEvent.dblClick(document.getElementById(id)!)
+  expect(pressed).toEqual(['first question', 'menu', 'next', 'next'])
+})
