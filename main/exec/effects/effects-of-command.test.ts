@@ -123,6 +123,7 @@ test.each<[string, string[]]>([
     [
       'git reset --hard',
       'git clean -fd',
+      'git submodule update --init --force',
       'git clean -fdx -e.env',
       'rm -rf .git',
       'npx prisma migrate reset',

@@ -111,7 +111,9 @@ function commandEffects(call: ProgramCall, command: string): readonly JudgedEffe
     case 'tag':
       return hasOption(args, 'dD', 'delete') ? [...changing(), { effect: 'deletes' }] : changing()
     case 'submodule':
-      return first === 'foreach' ? call.running(operands.slice(1).join(' ')) : changing()
+      if (first === 'foreach') return call.running(operands.slice(1).join(' '))
+      // What somebody has changed in one isn't asked of git.
+      return ['update', 'deinit'].includes(first) && hasOption(args, 'f', 'force') ? losing : changing()
     case 'bisect':
       return first === 'run' ? call.starting(args.slice(args.indexOf('run') + 1)) : changing()
     case 'rebase': {

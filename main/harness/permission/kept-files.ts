@@ -20,17 +20,22 @@ interface ChosenFiles extends KeptFiles {
 export async function filesToKeep(effects: readonly JudgedEffect[], cwd: string, places: Places): Promise<ChosenFiles> {
   const kept = new Map<string, number>()
   const unkept: JudgedEffect[] = []
+  const others: string[] = []
   const alike = Map.groupBy(effects, ({ endangers, touches }) => JSON.stringify([endangers, touches]))
   // What would be lost comes first.
   for (const group of [...alike.values()].toSorted(([one], [other]) => countLost(other) - countLost(one))) {
     const files = await filesOf(group, { cwd, places })
     // All of them or none: what is moved onto another file may be the only copy.
     const isKept = files !== undefined && !(countLost(group[0]) > 0 && files.some(isLarge)) && hasRoom(kept, files)
-    if (!isKept) unkept.push(...group)
+    if (!isKept) {
+      unkept.push(...group)
+      others.push(...(files?.map((file) => file.path) ?? group[0]?.touches?.filter((name) => !isPattern(name)) ?? []))
+    }
     for (const file of files ?? []) if (isKept || isLarge(file)) kept.set(file.path, isLarge(file) ? 0 : file.size)
   }
+  const unkeptPaths = others.filter((file) => !kept.has(file))
   const isUntold = effects.some(({ effect }) => effect === 'loses' || effect === 'unclear')
-  return { paths: [...kept.keys()], isWhole: unkept.length === 0 && !isUntold, unkept }
+  return { paths: [...kept.keys()], isWhole: unkept.length === 0 && !isUntold, unkept, unkeptPaths }
 }
 
 const countLost = (judged?: JudgedEffect) => judged?.endangers?.length ?? 0

@@ -1,4 +1,5 @@
-import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises'
+import { execFileSync } from 'node:child_process'
+import { mkdir, readdir, readFile, truncate, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { Effect } from 'effect'
 import { expect, test } from 'vitest'
@@ -36,4 +37,23 @@ test('"Undo" brings back what commands have replaced, moved and deleted, and nob
   }
   expect((await readdir(folder)).toSorted()).toEqual([...before, 'kept', 'moved'].toSorted())
   expect(events.filter(({ type }) => type === 'permission.asked')).toEqual([])
+})
+
+test('"Undo" names what a command has deleted when that is too much to be kept', async () => {
+  const answers = [[{ call: 'shell', input: { command: 'rm -r photos' } }], ['Done.']]
+  const { ask, engine, folder, sessionID, transcript } = await startTestHarness({ answers })
+  const photos = ['a.jpg', 'b.jpg'].map((name) => path.join(folder, 'photos', name))
+  await mkdir(path.join(folder, 'photos'))
+  for (const photo of photos) {
+    await writeFile(photo, '')
+    await truncate(photo, 6_000_000)
+  }
+  // Git has them, so nobody is asked.
+  for (const words of ['init -q', 'add .', '-c user.name=a -c user.email=a commit -qm a']) {
+    execFileSync('git', ['-C', folder, ...words.split(' ')])
+  }
+  await ask('Delete the photos.')
+  const messageID = (await transcript()).findLast(({ type }) => type === 'user')!.id
+  const undone = await Effect.runPromise(engine.sessions.revert.stage({ sessionID, messageID, files: true }))
+  expect(undone.skippedFiles.toSorted()).toEqual(photos)
 })

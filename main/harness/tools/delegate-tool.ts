@@ -75,7 +75,9 @@ export function delegateTool(harness: HarnessPluginContext): readonly ToolDefini
           runtime.hypothesisTracker.seedFalsifiedDeadEnd(signature, reason, Math.max(1, seq))
           yield* toolWork(() => saveTavikLedger(harness, tavik, runtime, sessionID))
         }
-        return { content: render(outcome), metadata: { delegationReceipt: outcome.receipt } }
+        // As of a command that has failed: work that hasn't landed doesn't pass for done.
+        const metadata = { delegationReceipt: outcome.receipt, exit: outcome.ok ? 0 : 1 }
+        return { content: render(outcome), metadata }
       }),
     },
   ]

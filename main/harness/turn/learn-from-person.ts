@@ -2,8 +2,10 @@ import type { ModelMessage } from '#platform/engine/index.ts'
 import { findCurrentUserRequest } from '../compaction/earlier-summary.ts'
 import { extractUserSecurityConstraints } from '../compaction/user-constraints.ts'
 import type { HarnessSessionState } from '../core/harness-session.ts'
-import { toPlainConversationMessages } from '../core/messages.ts'
+import { messageText, toPlainConversationMessages } from '../core/messages.ts'
 import { endsOfPrompt } from '../core/truncate-middle.ts'
+import { goalCompleteMark } from '../loops/goal-gate.ts'
+import { followGoalMode, type GoalMode } from './prompt-hook.ts'
 
 type Goals = Pick<HarnessSessionState, 'originalUserGoal' | 'latestUserTurnText' | 'userSecurityConstraints'>
 
@@ -12,7 +14,7 @@ type Goals = Pick<HarnessSessionState, 'originalUserGoal' | 'latestUserTurnText'
  * after a restart nothing is known of the earlier ones. A checkpoint tells what was said before it.
  */
 export function learnFromPerson(
-  state: Goals,
+  state: Goals & GoalMode,
   memory: { learned: Set<string> },
   messages: readonly ModelMessage[],
 ): void {
@@ -26,4 +28,15 @@ export function learnFromPerson(
   state.originalUserGoal ||= goals[0] ?? ''
   state.latestUserTurnText = goals.at(-1) ?? state.latestUserTurnText
   state.userSecurityConstraints = extractUserSecurityConstraints(news, state.userSecurityConstraints)
+  if (known.size === 0) takeUpGoal(state, messages)
+}
+
+/** A goal that the agent was still at before a restart. */
+function takeUpGoal(state: GoalMode, messages: readonly ModelMessage[]): void {
+  const typed = (message: ModelMessage) => findCurrentUserRequest(toPlainConversationMessages([message]))
+  const start = messages.findLastIndex((message) => message.role === 'user' && /^\/goal(\s|$)/.test(typed(message)))
+  if (start < 0) return
+  const answers = messages.slice(start).filter(({ role }) => role === 'assistant')
+  if (!answers.some((answer) => messageText(answer).includes(goalCompleteMark)))
+    followGoalMode(state, endsOfPrompt(typed(messages[start]!)))
 }

@@ -42,7 +42,7 @@ export const receivePrompt = Effect.fnUntraced(function* (
   harness.diag.knowledgeRecalls += 1
 })
 
-type GoalMode = Pick<
+export type GoalMode = Pick<
   HarnessSessionState,
   'isGoalModeTurn' | 'goalModeStatus' | 'goalVerifyGateRetries' | 'cleanVerifyReceipts'
 >

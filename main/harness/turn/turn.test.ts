@@ -5,6 +5,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { AgentTavik } from '../../tavik/core/agent-tavik.ts'
 import { createHarnessSessionState } from '../core/harness-session.ts'
 import { startLocalHarness, startTestHarness } from '../harness.fixture.ts'
+import { learnFromPerson } from './learn-from-person.ts'
 import { followGoalMode } from './prompt-hook.ts'
 import { promptPrefix } from './prompt-prefix.ts'
 
@@ -137,6 +138,20 @@ test.each([
   expect(state).toMatchObject({ isGoalModeTurn, goalModeStatus })
   followGoalMode(state, '/goal Stop')
   expect(state).toMatchObject({ isGoalModeTurn: false, goalModeStatus: 'inactive' })
+})
+
+test.each([
+  ['is still one', 'I begin.', 'active'],
+  ['stays reached', 'All is done. [GOAL_COMPLETE]', 'inactive'],
+])('a goal from before a restart %s', (_, answer, goalModeStatus) => {
+  const state = createHarnessSessionState('')
+  const messages = [
+    { role: 'user', content: '/goal Mend it.' },
+    { role: 'assistant', content: answer },
+    { role: 'user', content: 'Go on.' },
+  ] as const
+  learnFromPerson(state, { learned: new Set() }, messages)
+  expect(state).toMatchObject({ goalModeStatus, isGoalModeTurn: goalModeStatus === 'active' })
 })
 
 test('a prompt that no longer fits is summed up on its way, and stays so', async () => {

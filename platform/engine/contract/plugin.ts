@@ -271,6 +271,8 @@ export interface KeptFiles {
   readonly paths: readonly string[]
   /** They are all that would be lost. Else what the command has made stays: it may be the only copy of something. */
   readonly isWhole: boolean
+  /** Files and folders that aren't kept. `sessions.revert` names those that have changed. */
+  readonly unkeptPaths?: readonly string[]
 }
 export interface AgentRecord {
   readonly id: string

@@ -16,11 +16,12 @@ const mostAtOnce = { files: 50, bytes: 512 * 1024 }
 const clockStepMs = 2000
 
 export function makeFileJournal({ store: { fileChanges, write } }: { store: EngineStore }): FileJournal {
-  const keep: FileJournal['keep'] = Effect.fnUntraced(function* ({ sessionID }, { paths, isWhole }) {
+  const keep: FileJournal['keep'] = Effect.fnUntraced(function* ({ sessionID }, { paths, isWhole, unkeptPaths = [] }) {
     const turnID = fileChanges.currentTurn(sessionID)
     if (!turnID) return Effect.void
     const gone = fileChanges.deleted(sessionID).filter((path) => !markOf(path))
-    const change: OpenChange = { sessionID, turnID, paths, isWhole, started: Date.now(), gone, begun: [], others: [] }
+    const others = unkeptPaths.map((path) => ({ path, mark: markOf(path) }))
+    const change: OpenChange = { sessionID, turnID, paths, isWhole, started: Date.now(), gone, begun: [], others }
     yield* noteBefore(change)
     return noteAfter(change)
   })
@@ -90,7 +91,7 @@ export function makeFileJournal({ store: { fileChanges, write } }: { store: Engi
 }
 
 /** A change on its way, from before it to after it. */
-interface OpenChange extends KeptFiles {
+interface OpenChange extends Omit<KeptFiles, 'unkeptPaths'> {
   readonly sessionID: string
   readonly turnID: string
   readonly started: number

@@ -182,7 +182,7 @@ const tools: readonly ToolWords[] = [
     icon: 'bot',
     running: 'Handing over',
     finished: 'Handed over',
-    failed: 'Could not hand over',
+    failed: 'Handover failed',
   },
 ]
 const anyCommand: ToolWords = { begins: /^/, category: 'exec', icon: 'terminal', running: 'Running', finished: 'Ran' }

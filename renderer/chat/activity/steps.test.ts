@@ -95,7 +95,12 @@ test('who takes a task over shows it alone', () => {
   const helper = item('subagent', { description: 'Tidy up', running: true })
   expect(steps(task)).toEqual(['Handing over a task: Tidy up (running)'])
   expect(steps(task, helper)).toEqual(['Tidy up (running)'])
-  expect(steps(ran('delegate_agent Tidy up', { exit: 1 }))).toEqual(['Could not hand over: Tidy up (failed)'])
+  // Its work may be done and yet not have come into the project.
+  const failed = ran('delegate_agent Tidy up', { exit: 1 })
+  expect(steps(failed, item('subagent', { description: 'Tidy up' }))).toEqual([
+    'Handover failed: Tidy up (failed)',
+    'Tidy up',
+  ])
 })
 
 test.each<[string, ActivityItem, object]>([

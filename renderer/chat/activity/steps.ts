@@ -95,7 +95,7 @@ const titles: Readonly<Record<Exclude<ActivityCategory, 'subagent'>, readonly [s
   plan: ['Planning', 'Planned', 'Could not plan'],
   notes: ['Taking notes', 'Took notes', 'Could not take notes'],
   memory: ['Looking back', 'Looked back', 'Could not look back'],
-  handover: ['Handing over a task', 'Handed over a task', 'Could not hand over'],
+  handover: ['Handing over a task', 'Handed over a task', 'Handover failed'],
   exec: ['Running command', 'Ran command', 'Command failed'],
 }
 
