@@ -1,4 +1,3 @@
-import { availableParallelism } from 'node:os'
 import path from 'node:path'
 import { playwright } from '@vitest/browser-playwright'
 import { defineConfig } from 'vitest/config'
@@ -118,8 +117,7 @@ export default defineConfig({
           include: ['test/**/*.test.ts'],
           sequence: { groupOrder: 2 },
           server: { deps: { external: [/\/dist\/main\//] } }, // Node loads the built program by itself
-          // Each runs the main process and a browser, which keep more than one processor busy.
-          maxWorkers: Math.max(4, Math.round(availableParallelism() * 0.75)),
+          maxWorkers: 4, // each runs the main process and a browser
         },
       },
     ],

@@ -53,9 +53,9 @@ test.each(makes)('a long chat with a server of another make: %s', async (make) =
   for (const words of ['What is a heron?', 'Compare one.txt with two.txt']) {
     expect(await ask(words)).toMatchObject({ ending: 'finished', said: expect.stringContaining(words) })
   }
-  for (let number = 1; number <= 12; number++) {
+  for (let number = 1; number <= 6; number++) {
     const words = `Remember the ${number}th heron`
-    const told = await ask(`${'A heron stands still and waits. '.repeat(250)} ${words}`)
+    const told = await ask(`${'A heron stands still and waits. '.repeat(500)} ${words}`)
     expect(told).toMatchObject({ ending: 'finished', said: expect.stringContaining(words) })
   }
 })

@@ -109,6 +109,7 @@ test('what the cloud has of the shown conversation joins it without changing wha
   expect(sync(stored, 4)).toBe(model)
   expect(sync(stored.slice(1))).toBe(model)
   expect(sync([stored[0]!, { ...stored[1]!, text: 'Do', streaming: true }])).toBe(model)
+  expect(sync([message('convex-b', 'user', 'From the phone'), stored[0]!])).toBe(model)
   expect(sync(stored, 6, { ...model, streaming: true }).lastSyncedSeq).toBe(5)
 })
 

@@ -1,4 +1,5 @@
 import { set } from '#platform/page/index.ts'
+import { storedPrompt } from '../../cloud/sync/turn-events.ts'
 import { isEmptyDraft } from '../../session/drafts.ts'
 import { isAskedFor, isOfAccount, isSignedInOrLocal } from '../model/account.ts'
 import type { AppModel } from '../model/app-model.ts'
@@ -200,8 +201,14 @@ function refreshMessages(model: AppModel, loaded: readonly AppMessage[], now: nu
 function isBehind(loaded: readonly AppMessage[], shown: readonly AppMessage[]): boolean {
   // What stands after it has come from the cloud, and may go again: the reply of a turn that ended without a word.
   const own = withoutRetried(shown.slice(0, shown.findLastIndex(isOfThisPage) + 1))
-  const [last, ownLast] = [loaded.at(-1), own.at(-1)]
-  const isStillGrowing = last?.role === 'assistant' && last.streaming
-  const isFinished = ownLast?.role === 'assistant' && !ownLast.streaming
-  return loaded.length < own.length || (loaded.length === own.length && isStillGrowing && isFinished)
+  if (loaded.length < own.length) return true
+  // What others have said meanwhile makes it as long.
+  const [there, here] = [loaded, own].map(lastTurn)
+  return there!.prompt === here!.prompt && here!.isAnswered && !there!.isAnswered
+}
+
+function lastTurn(messages: readonly AppMessage[]) {
+  const place = messages.findLastIndex(({ role }) => role === 'user')
+  const prompt = storedPrompt(messages[place]?.text ?? '').trim()
+  return { prompt, isAnswered: messages.slice(place + 1).some(({ streaming }) => !streaming) }
 }

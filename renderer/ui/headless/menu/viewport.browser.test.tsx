@@ -20,7 +20,7 @@ test('a menu that moves to another button lets the old content leave', async () 
       >
         {(menu) => [
           <style>
-            {'[data-ending-style] { opacity: 0; transition: opacity 0.3s } [data-menu-viewport] { width: 200px }'}
+            {'[data-ending-style] { opacity: 0; transition: opacity 60s } [data-menu-viewport] { width: 200px }'}
           </style>,
           ...['one', 'two'].map((name) =>
             menu.trigger(
@@ -50,6 +50,7 @@ test('a menu that moves to another button lets the old content leave', async () 
   await vi.waitFor(() => expect(viewport().querySelector('[data-previous][data-ending-style]')).not.toBeNull())
   expect([viewport().textContent, viewport().dataset.activationDirection]).toEqual(['Only in oneOnly in two', 'right '])
   expect([button('one').ariaExpanded, button('two').ariaExpanded]).toEqual(['false', 'true'])
+  for (const animation of viewport().getAnimations({ subtree: true })) animation.finish()
   await vi.waitFor(() => expect(viewport().textContent).toBe('Only in two'))
   await userEvent.click(button('two'))
   await userEvent.keyboard('{ArrowDown}')
