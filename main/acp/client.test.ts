@@ -88,9 +88,9 @@ test.each([
   [() => ({ ...program(''), cwd: '/no/folder' }), "The folder /no/folder doesn't exist."],
   [() => program(`echo '[1]'; cat`), 'disallowed JSON-RPC batch'],
   [() => program(`echo '{"id"'; cat`), 'Malformed JSON-RPC frame'],
-  [() => program('cat >/dev/null'), "ACP operation for 'initialize' timed out after 300ms"],
-])('tells why an agent does not start (%#)', async (launch, reason) => {
-  await expect(AcpClient.start(launch(), { timeoutMs: 300 })).rejects.toThrow(reason)
+  [() => program('cat >/dev/null'), "ACP operation for 'initialize' timed out after 300ms", 300],
+])('tells why an agent does not start (%#)', async (launch, reason, timeoutMs = 30_000) => {
+  await expect(AcpClient.start(launch(), { timeoutMs })).rejects.toThrow(reason)
 })
 
 test('does not wait for an agent that has closed its output', async () => {

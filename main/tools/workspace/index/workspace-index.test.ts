@@ -100,8 +100,8 @@ test('of a large repository git tells what has changed', async () => {
 })
 
 test('who asks waits only so long, and the next one finds the map', async () => {
-  const { options, root } = project('slow', ['README.md', ...pages(12), 'film'])
-  truncateSync(path.join(root, 'film'), 1024 ** 3)
+  const { options, root } = project('slow', ['README.md', ...pages(1000)])
+  for (const page of pages(1000)) truncateSync(path.join(root, page), 1024 ** 2)
   const impatient = { ...options, timeoutMs: 1 }
   await expect(buildWorkspaceIndex(root, impatient)).rejects.toThrow('Workspace index scan exceeded 250ms deadline.')
   await vi.waitFor(() => expect(readdirSync(options.indexRootDir)).toHaveLength(1), 30_000)
