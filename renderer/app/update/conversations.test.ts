@@ -110,6 +110,8 @@ test('what the cloud has of the shown conversation joins it without changing wha
   expect(sync(stored.slice(1))).toBe(model)
   expect(sync([stored[0]!, { ...stored[1]!, text: 'Do', streaming: true }])).toBe(model)
   expect(sync([message('convex-b', 'user', 'From the phone'), stored[0]!])).toBe(model)
+  // Somebody says the same words again elsewhere.
+  expect(sync([...stored, message('convex-b', 'user', 'Hi')]).messages).toHaveLength(3)
   expect(sync(stored, 6, { ...model, streaming: true }).lastSyncedSeq).toBe(5)
 })
 

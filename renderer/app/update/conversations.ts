@@ -202,13 +202,19 @@ function isBehind(loaded: readonly AppMessage[], shown: readonly AppMessage[]): 
   // What stands after it has come from the cloud, and may go again: the reply of a turn that ended without a word.
   const own = withoutRetried(shown.slice(0, shown.findLastIndex(isOfThisPage) + 1))
   if (loaded.length < own.length) return true
-  // What others have said meanwhile makes it as long.
-  const [there, here] = [loaded, own].map(lastTurn)
-  return there!.prompt === here!.prompt && here!.isAnswered && !there!.isAnswered
+  // What others have said meanwhile makes it as long. They may have said the same words.
+  const last = own.findLastIndex(isPrompt)
+  const alike = (messages: readonly AppMessage[]) =>
+    [...messages.keys()].filter(
+      (place) => isPrompt(messages[place]!) && wordsAt(messages, place) === wordsAt(own, last),
+    )
+  const place = alike(loaded)[alike(own).length - 1]
+  return place !== undefined && isAnswered(own, last) && !isAnswered(loaded, place)
 }
 
-function lastTurn(messages: readonly AppMessage[]) {
-  const place = messages.findLastIndex(({ role }) => role === 'user')
-  const prompt = storedPrompt(messages[place]?.text ?? '').trim()
-  return { prompt, isAnswered: messages.slice(place + 1).some(({ streaming }) => !streaming) }
+const isPrompt = ({ role }: AppMessage) => role === 'user'
+const wordsAt = (messages: readonly AppMessage[], place: number) => storedPrompt(messages[place]?.text ?? '').trim()
+const isAnswered = (messages: readonly AppMessage[], place: number) => {
+  const reply = messages[place + 1]
+  return reply?.role === 'assistant' && !reply.streaming
 }
