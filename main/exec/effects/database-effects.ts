@@ -2,7 +2,7 @@ import { isFilledIn } from './command-parts.ts'
 import type { JudgedEffect } from './judged-effect.ts'
 import { isOwnAddress, operandsOf, type ProgramCall, valuesOf } from './program-call.ts'
 
-export const databasePrograms = ['psql', 'mysql', 'mariadb', 'mongosh', 'redis-cli', 'sqlite3', 'dropdb']
+export const databasePrograms = ['psql', 'mysql', 'mariadb', 'mongosh', 'redis-cli', 'sqlite3', 'duckdb', 'dropdb']
 
 /** All that a table or more holds. */
 const emptying = new RegExp(
@@ -18,30 +18,65 @@ const emptying = new RegExp(
 )
 const deletesAllRows = (statement: string) => /\bdelete\s+from\b/i.test(statement) && !/\bwhere\b/i.test(statement)
 
+/** The first word of a statement tells what it does. */
 const reading =
-  /\b(?:select|show|explain|describe|get|keys|info|ping|find|count\w*)\b|(?:^|\s)(?:\\\w|\.(?!import|read|restore)\w|-l\b|--list\b)/i
+  /^\s*(?:select|with|show|explain|describe|values|pragma \w+$|h?get\w*|keys|scan|info|ping|ttl|\\(?:[dlxz]|conninfo|timing)|\.(?:tables|schema|databases|mode|headers?)|db\.[\w.]*(?:find|count|aggregate))\b/i
 const writing =
-  /\b(?:insert|update|delete|merge|replace|drop|alter|create|truncate|copy|set|del|(?:insert|update|delete|replace)(?:One|Many))\b/i
+  /\b(?:insert|update|delete|merge|replace|drop|alter|create|truncate|copy|set|into|del|(?:insert|update|delete|replace)(?:One|Many)|setval|pg_\w+_backend)\b/i
 
 /** There to be emptied. */
 const forTests = /(?:^|[^a-z])tests?(?:[^a-z]|$)/i
 /** What stands behind them is no database. */
 const valuedOptions = /^-(?:\w*[cefhoPuUv]|-(?:command|eval|execute|file|host|port|user|username|set))$/
+const filePrograms = ['sqlite3', 'duckdb']
 
 /** Nothing brings back what a database has held. A server elsewhere may be the one that people use. */
 export function databaseEffects(call: ProgramCall): readonly JudgedEffect[] {
   const { args, changing, input = '', name, replacing, serversInFiles } = call
   const said = [name, ...args, input].join(' ')
-  const isReading = reading.test(said) && !writing.test(said)
-  const isEmptying = (emptying.test(said) || said.split(';').some(deletesAllRows)) && !isForTests(args, said)
-  if (name === 'sqlite3') {
+  const statements = statementsOf(call)
+  const isReading =
+    args.some((arg) => /^(?:-l|--list|--version|--help)$/.test(arg)) ||
+    (statements.length > 0 && statements.every((each) => reading.test(each) && !writing.test(each)))
+  const isEmptying = (emptying.test(said) || statements.some(deletesAllRows)) && !isForTests(args, said)
+  if (filePrograms.includes(name)) {
     const [file] = operandsOf(args)
-    return isReading || !file ? changing() : isEmptying ? replacing(file) : changing(file)
+    // It can also write what it prints into others.
+    return [...changing(), ...(isReading || !file ? [] : isEmptying ? replacing(file) : changing(file))]
   }
-  const servers = [...args.filter((arg) => /^[\w+]+:\/\//.test(arg)), ...valuesOf(args, '-h', '--host')]
-  if ([...servers, ...(isReading ? [] : serversInFiles())].some(isElsewhere)) return [{ effect: 'leaves' }]
+  // Here a name without a dot is a server, too.
+  const servers = [...serversIn(args), ...valuesOf(args, '-h', '--host')]
+  if (!isReading && [...servers, ...serversInFiles()].some(isElsewhere)) return [{ effect: 'leaves' }]
   return [...changing(), ...(isEmptying ? [{ effect: 'loses' } as const] : [])]
 }
+
+/** What a database is told, by options, as arguments or as if it were typed. */
+function statementsOf({ args, input = '', name }: ProgramCall): readonly string[] {
+  const isOperand = (arg: string, index: number) => !valuedOptions.test(args[index - 1] ?? '') && !/^\d+$/.test(arg)
+  const operands = operandsOf(args.filter(isOperand))
+  const behindOptions = args.flatMap((arg, index) => {
+    const [, attached = []] = /^(?:--(?:command|execute|eval)=|-[ce])(.+)/s.exec(arg) ?? []
+    return /^-(?:\w*[ce]|-(?:command|execute|eval))$/.test(args[index - 1] ?? '') ? arg : attached
+  })
+  const told =
+    name === 'redis-cli' ? [operands.join(' ')] : filePrograms.includes(name) ? operands.slice(1) : behindOptions
+  return [...told, input].flatMap((each) => each.split(';')).filter((each) => each.trim() !== '')
+}
+
+/**
+ * Addresses of computers, as programs get them: `--dbname=postgres://…`, `"host=a.test dbname=shop"`. Here a name without a
+ * dot is none.
+ */
+export const serversIn = (args: readonly string[]): readonly string[] =>
+  args.flatMap((arg) => {
+    const pairs = arg.trim().split(/\s+/)
+    const hosts = pairs.flatMap((pair) => /^-*host(?:name)?=(.*\..*)/i.exec(pair)?.[1] ?? [])
+    // Else it is code, or a statement.
+    return [
+      ...(databaseAddress.exec(arg)?.slice(1) ?? []),
+      ...(pairs.every((pair) => /^-*[\w-]+=/.test(pair)) ? hosts : []),
+    ]
+  })
 
 /** A file of settings for the real thing goes into the environment of code: nobody sees what that does there. */
 const givesSettings =
@@ -50,14 +85,16 @@ const runsCode = /(?:^|[\s;&|(])(?:node|tsx|deno|bun|npm|npx|pnpm|yarn|python3?|
 /** Without being told, these use the server that `.env` names. */
 const migrators =
   /(?:^|[\s;&|(])(?:prisma\s+(?:db\s+(?:push|seed|execute)|migrate)|drizzle-kit\s+(?:push|migrate)|knex\s+(?:migrate|seed)|sequelize(?:-cli)?\s+db)\b/
-const databaseAddress = /^(?:postgres|mysql|mariadb|mongodb|redis|mssql|sqlserver)[\w+]*:\/\//
+const databaseAddress = /^(?:-*[\w-]+=)?((?:postgres|mysql|mariadb|mongodb|redis|mssql|sqlserver)[\w+]*:\/\/.*)/s
 
 /** Programs work with the server that such a variable names. */
 export function namesServerElsewhere(setting: string): boolean {
   const [, server = ''] =
-    /^(?:DOCKER_HOST|PGHOST|MYSQL_HOST|\w*(?:DATABASE|DB|MONGO(?:DB)?|REDIS)_UR[IL])=(.+)/.exec(setting) ?? []
-  return server !== '' && !isFilledIn(server) && !/^(?:unix|sqlite|file):/.test(server) && isElsewhere(server)
+    /^(?:DOCKER_(?:HOST|CONTEXT)|PGHOST|MYSQL_HOST|\w*(?:DATABASE|DB|MONGO(?:DB)?|REDIS)_UR[IL])=(.+)/.exec(setting) ??
+    []
+  return server !== '' && !isFilledIn(server) && !ofThisComputer.test(server) && isElsewhere(server)
 }
+const ofThisComputer = /^(?:(?:unix|sqlite|file):|(?:default|rootless|colima|orbstack|desktop-\w+)$)/
 
 /** Whether a line lets code work with a database on another computer. */
 export function reachesDatabase(
@@ -70,7 +107,7 @@ export function reachesDatabase(
   return settings.some((value = '') => databaseAddress.test(value) && isElsewhere(value))
 }
 
-const isElsewhere = (server: string) =>
+export const isElsewhere = (server: string) =>
   !isOwnAddress(server) && !/^(?:\/|\w+:\/\/\/)/.test(server) && !ofContainer.test(server)
 /** A database in a container goes by a name without a dot: `postgres://me@db/shop`. */
 const ofContainer = /^(?!ssh:)[\w+]+:\/\/(?:[^@/]*@)?(?:[\w-]+|host\.docker\.internal)(?::\d+)?(?:[/?]|$)/

@@ -116,6 +116,7 @@ test.each<[string, string[]]>([
       'end() { rm -r "$D"; }; D=$(mktemp -d); trap end EXIT',
       'cd src && D=a && rm -r "$D"',
       'rm -r $(dirname a/b)',
+      'svn revert a',
     ],
   ],
   [

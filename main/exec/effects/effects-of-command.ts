@@ -14,8 +14,8 @@ import { namesServerElsewhere, reachesDatabase } from './database-effects.ts'
 import { endsByName } from './ended-by-name.ts'
 import { type Folder, folderAt, perhapsAt } from './folder.ts'
 import { namesFoundBy } from './found-names.ts'
-import type { JudgedEffect } from './judged-effect.ts'
-import type { Places } from './places.ts'
+import { type JudgedEffect, writing } from './judged-effect.ts'
+import { type Places, placeInBash } from './places.ts'
 import { hasOption, operandsOf, type ProgramCall } from './program-call.ts'
 import { effectsOfProgram } from './program-effects.ts'
 import { effectsOfCode, effectsOfScript, runsCode } from './script-effects.ts'
@@ -53,10 +53,17 @@ const declarations = ['export', 'local', 'declare', 'readonly', 'typeset']
 /** They work out the value of what they are given as a name, also of commands within: `test -v 'a[$(ls)]'`. */
 const namers = ['test', '[', '[[', 'printf', 'read', 'let', 'unset', ...declarations]
 const hiddenCommand = /\w\[[^\][]*(?:\$\(|`)/
+const definesFunction = /\(\s*\)|\bfunction\b/
+/** They print what the shell is to know of them. */
+const setUps = /^(?:(?:conda|mamba) shell\.\w+ hook|brew shellenv|pyenv (?:virtualenv-)?init -.*|direnv export \w+)$/
 const standardInput = ['-', '/dev/stdin']
 const shells = ['sh', 'bash', 'zsh', 'dash', 'ksh', 'fish']
+/** Their commands are written in other languages, or run in another system. */
+const foreignShells = ['cmd', 'powershell', 'pwsh', 'wsl']
 /** Where a system keeps its programs. Elsewhere anything may be called `ls`. */
 const systemPrograms = /^(?:\/usr(?:\/local)?|\/opt\/homebrew)?\/s?bin\/[^/]+$/
+/** Tools of others lie in the project, too: `node_modules/.bin/wrangler`. */
+const installed = /(?:node_modules|venv|vendor)\/(?:.*\/)?\.?bin\//
 
 class LineJudge {
   readonly #places: Places
@@ -146,8 +153,8 @@ class LineJudge {
 
     const { folder } = around
     const redirected = [
-      ...fillAll(part.writes).flatMap((file) => folder.replacing(file)),
-      ...fillAll(part.appends).flatMap((file) => folder.changing(file)),
+      ...writing(fillAll(part.writes).flatMap((file) => folder.replacing(file))),
+      ...writing(fillAll(part.appends).flatMap((file) => folder.changing(file))),
       ...fillAll(part.reads).flatMap((file) => folder.looking(file)),
     ]
     const given = withSettings(around, settings)
@@ -200,14 +207,16 @@ class LineJudge {
         this.#keep(part, { folder, before: around.folder })
         return []
       }
+      case 'eval':
       case '.':
       case 'source':
+        if (name === 'eval' && !this.#setsUpShell(part)) return
         this.#keep(part, { variables: new Map(), isTold: false })
-        return
+        return name === 'eval' ? around.folder.changing() : undefined
     }
     if (!declarations.includes(name)) return
     // Elsewhere it fails.
-    if (name === 'local' && !/\(\s*\)|\bfunction\b/.test(this.#rest)) return []
+    if (name === 'local' && !definesFunction.test(this.#rest)) return []
     const { isPlain, variables } = withSettings(
       given,
       args.filter((arg) => assignment.test(arg)),
@@ -216,6 +225,13 @@ class LineJudge {
     this.#keep(part, isHidden ? { variables: new Map(), isTold: false, isPlain: false } : { variables, isPlain })
     const isShown = args.length === 0 || args.includes('-p')
     return isShown ? this.#judgeWords(['printenv', ...operandsOf(args)], around) : []
+  }
+
+  /** `eval "$(conda shell.bash hook)"`, if that is the program. */
+  #setsUpShell({ words }: CommandPart): boolean {
+    const [, filled = ''] = (words.length === 2 && new RegExp(`^${fillings.source}$`).exec(words[1]!)) || []
+    const parts = this.#partsIn(filled) ?? []
+    return parts.length === 1 && setUps.test(parts[0]!.words.join(' ')) && !definesFunction.test(this.#rest)
   }
 
   /** Of `for a in $(find . -name '*.md')`: nothing runs there if nothing is found. */
@@ -249,21 +265,32 @@ class LineJudge {
     return isCondition || isThere || isMade ? folder : perhapsAt(around.folder, folder, this.#places)
   }
 
-  #judgeWords(words: readonly string[], around: Surroundings, part?: CommandPart): readonly JudgedEffect[] {
+  #judgeWords(
+    words: readonly string[],
+    around: Surroundings,
+    part?: CommandPart,
+    isOfProject = false,
+  ): readonly JudgedEffect[] {
     const [program = '', ...args] = words
     if (isFilledIn(program) || (program !== '[[' && /[*?{]|\[./.test(program))) return unclear
-    const name = path.posix.basename(program).toLowerCase()
+    const file = placeInBash(program, this.#places)
+    const name = path.posix
+      .basename(file)
+      .toLowerCase()
+      .replace(/\.exe$/, '')
     const { folder } = around
-    if (program.includes('/') && !systemPrograms.test(program)) {
+    if (foreignShells.includes(name)) return unclear
+    if (file.includes('/') && !systemPrograms.test(file)) {
       const own = [...folder.changing(), ...effectsOfScript(name, args)]
-      return [...own, ...this.#judgeWords([name, ...args], around, part)]
+      const isScript = folder.kindOf(file) === 'own' && !installed.test(file)
+      return [...own, ...this.#judgeWords([name, ...args], around, part, isScript)]
     }
     if (name === 'eval') return this.#judgeLine(args.join(' '), around)
     if (name === 'alias' || name === 'trap') return args.length > 0 ? unclear : []
     if (name === '.' || name === 'source' || shells.includes(name)) return this.#judgeShell(args, around, part)
     if (startsAnother(name)) return this.#judgeStarter(name, args, around, part)
     if (runsCode(name) && isCodeHidden(args, part)) return unclear
-    const call = this.#callOf(name, args, around, part)
+    const call = { ...this.#callOf(name, args, around, part), isOfProject }
     return [
       ...(runsCode(name) ? effectsOfCode(call) : []),
       ...(this.#tellsSecret(name, part) ? [{ effect: 'private' } as const] : []),
@@ -311,6 +338,7 @@ class LineJudge {
     const effects: readonly JudgedEffect[] = [
       ...(isElevated ? [{ effect: 'changesOutside' } as const] : []),
       ...around.folder.takingKeys(name, own),
+      ...(name === 'time' && hasOption(own, 'o', 'output') ? around.folder.changing() : []),
     ]
     // `parallel 'gzip {}' ::: a b`
     if (name === 'parallel' && /\s/.test(started[0] ?? '')) return this.#judgeLine(started.join(' '), around)
@@ -340,6 +368,7 @@ class LineJudge {
       ...around.folder,
       name,
       args,
+      isOfProject: false,
       ...(input !== undefined && { input }),
       isPlain: around.isPlain && around.folder.kindOf('.') === 'own',
       secretVariables: this.#secretVariables(around),

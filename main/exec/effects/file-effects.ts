@@ -1,18 +1,29 @@
+import path from 'node:path'
+import { isFilledIn } from './command-parts.ts'
 import { foldersOfFind, namesOfFind } from './found-names.ts'
-import type { JudgedEffect } from './judged-effect.ts'
+import { type JudgedEffect, writing } from './judged-effect.ts'
+import { isKnown } from './plain-readers.ts'
 import { forAll, hasOption, type Judge, operandsOf, type ProgramCall, sending, valuesOf } from './program-call.ts'
 
 export const lookingAll: Judge = ({ args, looking }) => [
   { effect: 'looks' },
   ...['.', ...args].flatMap((arg) => looking(arg)),
 ]
+/** Copies that the arguments don't name. */
+const unnamed: JudgedEffect = { effect: 'changes', isCopying: true }
+const copyingInto = (folder: string, { changing }: ProgramCall): readonly JudgedEffect[] => [
+  unnamed,
+  ...changing(folder).map((judged) => ({ ...judged, isCopying: true }) as const),
+]
+/** Their code could also write files. */
+const hidden: Judge = (call) => [...lookingAll(call), ...(isKnown([call.name, ...call.args]) ? [] : call.changing())]
 const changingAll: Judge = ({ args, changing }) => operandsOf(args).flatMap((file) => changing(file))
-/** The first argument says how. */
-const changingOthers: Judge = ({ args, changing }) =>
-  operandsOf(args)
-    .slice(1)
-    .flatMap((file) => changing(file))
 const replacingAll: Judge = ({ args, replacing }) => operandsOf(args).flatMap((file) => replacing(file))
+/** The first argument says how. */
+const afterFirst =
+  (judge: Judge): Judge =>
+  (call) =>
+    judge({ ...call, args: ['--', ...operandsOf(call.args).slice(1)] })
 
 /** The last argument says where to, unless `-t` does. */
 function goalsOf(args: readonly string[]): readonly [sources: readonly string[], goals: readonly string[]] {
@@ -21,13 +32,25 @@ function goalsOf(args: readonly string[]): readonly [sources: readonly string[],
   const goals = folders.length > 0 ? folders : operands.slice(-1)
   return [operands.filter((file) => !goals.includes(file)), goals]
 }
-const copyingAll: Judge = ({ args, copying, looking }) => {
-  const [sources, goals] = goalsOf(args)
-  return sources.flatMap((file) => [...goals.flatMap((goal) => copying(file, goal)), ...looking(file)])
+/** A folder takes in what comes there under its own name. What a whole folder brings along, nobody names. */
+function replacingBy(source: string, goal: string, call: ProgramCall): readonly JudgedEffect[] {
+  const names = call.isFolder(goal) ? call.filesNamed(source).map((file) => `${goal}/${path.basename(file)}`) : [goal]
+  const isNamed = names.length > 0 && !isFilledIn(source) && ![source, ...names].some(call.isFolder)
+  return isNamed ? names.flatMap((name) => call.replacing(name)) : copyingInto(goal, call)
 }
-const movingAll: Judge = ({ args, moving }) => {
-  const [sources, goals] = goalsOf(args)
-  return sources.flatMap((file) => goals.flatMap((goal) => moving(file, goal)))
+const copyingAll: Judge = (call) => {
+  const [sources, goals] = goalsOf(call.args)
+  return sources.flatMap((file) => [...goals.flatMap((goal) => replacingBy(file, goal, call)), ...call.looking(file)])
+}
+/** It goes from there, but is still somewhere. */
+const leaving = (file: string, { deleting }: ProgramCall): readonly JudgedEffect[] =>
+  deleting(file).map((judged): JudgedEffect => {
+    const isHere = judged.effect === 'deletes' || judged.effect === 'loses'
+    return { ...judged, isSparing: true, ...(isHere && { effect: 'changes' }) }
+  })
+export const movingAll: Judge = (call) => {
+  const [sources, goals] = goalsOf(call.args)
+  return sources.flatMap((file) => [...leaving(file, call), ...goals.flatMap((goal) => replacingBy(file, goal, call))])
 }
 const sweeping = (effects: readonly JudgedEffect[]) =>
   effects.map((judged) => ({ ...judged, isSweeping: true }) as const)
@@ -36,21 +59,11 @@ const deletingAll: Judge = ({ args, deleting }) => {
   return hasOption(args, 'rR', 'recursive') ? sweeping(effects) : effects
 }
 /** A folder with all that is in it takes the place of another one. */
-const mirroring: Judge = ({ args, copying, deleting, looking }) => {
-  const [sources, goals] = goalsOf(args)
-  const isWhole = args.some((arg) => /^--del/.test(arg))
-  const copy = (file: string, goal: string) => copying(file.endsWith('/') ? '.' : file, goal)
-  return [
-    ...sources.flatMap((file) => [...goals.flatMap((goal) => copy(file, goal)), ...looking(file)]),
-    ...(isWhole ? goals.flatMap((goal) => sweeping(deleting(goal))) : []),
-  ]
+const mirroring: Judge = (call) => {
+  const [, goals] = goalsOf(call.args)
+  const isWhole = call.args.some((arg) => /^--del/.test(arg))
+  return [...copyingAll(call), ...(isWhole ? goals.flatMap((goal) => sweeping(call.deleting(goal))) : [])]
 }
-/** The files stand in what it reads: `+++ b/src/a.ts`. */
-export const patching: Judge = ({ args, changing, input = '', name }) => [
-  ...changing(),
-  ...(name === 'patch' ? operandsOf(args).flatMap((file) => changing(file)) : []),
-  ...[...input.matchAll(/^(?:\+\+\+|---) (?:[ab]\/)?([^\t\n]+)/gm)].flatMap(([, file]) => changing(file)),
-]
 /** Of pictures, sounds and films, each in its own place. */
 const convertingAll: Judge = (call) => [...call.changing(), ...replacingAll(call)]
 /** From all others into the last one. */
@@ -66,28 +79,37 @@ export const fileJudges: Readonly<Record<string, Judge>> = {
   find: findEffects,
   fd: (call) => (hasOption(call.args, 'xX', 'exec', 'exec-batch') ? [{ effect: 'unclear' }] : lookingAll(call)),
   tar: tarEffects,
-  unzip: ({ args, changing }) => [...changing(), ...valuesOf(args, '-d').flatMap((folder) => changing(folder))],
+  unzip: (call) => ['.', ...valuesOf(call.args, '-d')].flatMap((folder) => copyingInto(folder, call)),
   rsync(call) {
     if (hasOption(call.args, 'n', 'dry-run')) return lookingAll(call)
-    return call.args.some(namesHost) ? sending(call) : mirroring(call)
+    if (call.args.some(namesHost)) return sending(call)
+    return [...mirroring(call), ...(call.args.includes('--remove-source-files') ? movingAll(call) : [])]
   },
   scp: (call) => (call.args.some(namesHost) ? sending(call) : copyingAll(call)),
   dd: ({ args, replacing }) => valuesOf(args, 'of').flatMap((file) => replacing(file)),
   sort: (call) => [
     ...lookingAll(call),
-    ...valuesOf(call.args, '-o', '--output').flatMap((file) => call.changing(file)),
+    ...writing(valuesOf(call.args, '-o', '--output').flatMap((file) => call.replacing(file))),
   ],
-  awk: lookingAll,
+  awk: hidden,
   sed: (call) => {
-    const { args, changing } = call
-    const written = [...args.join('\n').matchAll(/(?<![a-z])w +([^\s;}]+)/g)].flatMap(([, file]) => changing(file))
-    if (!hasOption(args, 'i', 'in-place')) return [...lookingAll(call), ...written]
+    const { args, replacing } = call
+    const written = [...args.join('\n').matchAll(/(?<![a-z])w +([^\s;}]+)/g)].flatMap(([, file = '']) =>
+      replacing(file),
+    )
+    if (!hasOption(args, 'i', 'in-place')) return [...hidden(call), ...written]
     // What stands behind these options is no file.
     const others = args.filter((_, index) => !/^(?:-\w*[ef]|--expression|--file)$/.test(args[index - 1] ?? ''))
     const isOption = hasOption(args, 'ef', 'expression', 'file')
-    return [...written, ...(isOption ? changingAll({ ...call, args: others }) : changingOthers(call))]
+    // `-i.bak` makes another file, and `1e` runs a command.
+    const isPlain = isKnown(['sed', ...args.filter((arg) => !/^(?:-i|--in-place)$/.test(arg))])
+    return [
+      ...(isPlain ? [] : call.changing()),
+      ...written,
+      ...(isOption ? replacingAll({ ...call, args: others }) : afterFirst(replacingAll)(call)),
+    ]
   },
-  perl: (call) => [...call.changing(), ...(hasOption(call.args, 'i') ? changingOthers(call) : [])],
+  perl: (call) => [...call.changing(), ...(hasOption(call.args, 'i') ? afterFirst(replacingAll)(call) : [])],
   rm: deletingAll,
   rmdir: deletingAll,
   unlink: deletingAll,
@@ -96,35 +118,40 @@ export const fileJudges: Readonly<Record<string, Judge>> = {
   'del-cli': deletingAll,
   mv: movingAll,
   truncate: replacingAll,
-  tee: (call) => (hasOption(call.args, 'a', 'append') ? changingAll(call) : replacingAll(call)),
-  ...forAll(
-    ['touch', 'mkdir', 'mkfifo', 'gzip', 'gunzip', 'bzip2', 'xz', 'ed', 'ex', 'dos2unix', 'rename', 'crudini'],
-    changingAll,
-  ),
+  tee: (call) => writing(hasOption(call.args, 'a', 'append') ? changingAll(call) : replacingAll(call)),
+  ...forAll(['touch', 'mkdir', 'mkfifo'], changingAll),
+  // What they make of a file gets another name.
+  ...forAll(['gzip', 'gunzip', 'bzip2', 'xz', 'rename'], (call) => [unnamed, ...changingAll(call)]),
+  ...forAll(['dos2unix', 'crudini'], replacingAll),
   sponge: replacingAll,
-  yq: (call) => (hasOption(call.args, 'i', 'inplace') ? changingOthers(call) : lookingAll(call)),
-  patch: patching,
+  yq: (call) => (hasOption(call.args, 'i', 'inplace') ? afterFirst(replacingAll)(call) : lookingAll(call)),
+  // What they are told may name other files.
+  ...forAll(['ed', 'ex', 'patch'], (call) => [...call.changing(), ...replacingAll(call)]),
   ...forAll(['black', 'isort', 'ruff', 'prettier', 'eslint', 'rustfmt', 'gofmt', 'clang-format'], (call) => [
     ...call.changing(),
     ...changingAll(call),
   ]),
   ...forAll(['mogrify', 'exiftool', 'jpegoptim', 'optipng', 'pngquant', 'gifsicle', 'sips'], convertingAll),
   ...forAll(['convert', 'magick', 'ffmpeg', 'sox'], converting),
-  ...forAll(['chmod', 'chown', 'chgrp', 'uniq', 'xxd'], changingOthers),
+  ...forAll(['chmod', 'chown', 'chgrp'], afterFirst(changingAll)),
+  ...forAll(['uniq', 'xxd'], afterFirst(replacingAll)),
   ...forAll(['cp', 'ln', 'install', 'ditto'], copyingAll),
 }
 
 function findEffects(call: ProgramCall): readonly JudgedEffect[] {
-  const { args, changing, deleting, looking, starting } = call
+  const { args, deleting, looking, replacing, starting } = call
   const folders = foldersOfFind(args)
   const found = namesOfFind(args)
   const isNamed = found.some((name) => !folders.includes(name))
   const deletions = found.flatMap((file) => deleting(file))
   const effects: JudgedEffect[] = folders.flatMap((folder) => [...looking(folder)])
-  if (args.some((arg) => arg === '-L' || arg === '-follow')) effects.push({ effect: 'looksOutside' })
+  // Links may lead anywhere.
+  const isChanging = args.some((arg) => /^-(?:delete|exec|ok)/.test(arg))
+  if (args.some((arg) => arg === '-L' || arg === '-follow'))
+    effects.push({ effect: isChanging ? 'unclear' : 'looksOutside' })
   for (const [index, arg] of args.entries()) {
     if (arg === '-delete') effects.push(...(isNamed ? deletions : sweeping(deletions)))
-    if (/^-f(?:print|ls)/.test(arg)) effects.push(...changing(args[index + 1]))
+    if (/^-f(?:print|ls)/.test(arg)) effects.push(...replacing(args[index + 1] ?? ''))
     if (!/^-(?:exec|ok)(?:dir)?$/.test(arg)) continue
     const end = args.findIndex((each, place) => place > index && (each === ';' || each === '+'))
     const words = args.slice(index + 1, end < 0 ? undefined : end)
@@ -135,13 +162,17 @@ function findEffects(call: ProgramCall): readonly JudgedEffect[] {
   return [{ effect: 'looks' }, ...effects]
 }
 
-function tarEffects({ args, changing }: ProgramCall): readonly JudgedEffect[] {
+function tarEffects(call: ProgramCall): readonly JudgedEffect[] {
+  const { args, changing, replacing } = call
   const [mode = ''] = args
   const isList = /^-?\w*t/.test(mode) || args.includes('--list')
   if (isList) return changing()
   const isExtraction = /^-?\w*x/.test(mode) || hasOption(args, 'x', 'extract', 'get')
   const folders = valuesOf(args, '-C', '--directory')
-  if (isExtraction) return folders.length > 0 ? folders.flatMap((folder) => changing(folder)) : changing()
+  if (isExtraction) return (folders.length > 0 ? folders : ['.']).flatMap((folder) => copyingInto(folder, call))
   const archive = args[args.findIndex((arg) => /^-?\w*f$/.test(arg)) + 1]
-  return changing(archive)
+  const packed = args.includes('--remove-files')
+    ? sweeping(operandsOf(args).flatMap((file) => leaving(file, call)))
+    : []
+  return [...(archive === undefined ? changing() : replacing(archive)), ...packed]
 }

@@ -1,8 +1,17 @@
 import path from 'node:path'
+import { slashed } from '#platform/engine/tools/resolve-links.ts'
 import { found, isFilledIn } from './command-parts.ts'
 import type { JudgedEffect } from './judged-effect.ts'
 import { isPattern } from './key-places.ts'
-import { changesGit, holdsKeys, kindOfPlace, type PlaceKind, type Places } from './places.ts'
+import {
+  changesGit,
+  holdsKeys,
+  kindOfPlace,
+  type PlaceKind,
+  type Places,
+  placeInBash,
+  resolvedPlace,
+} from './places.ts'
 
 /** Where a command runs, and what it does to the places that its arguments name from there. */
 export interface Folder {
@@ -19,14 +28,14 @@ export interface Folder {
   readonly looking: (arg: string) => readonly JudgedEffect[]
   /** Of a program that gets keys as an argument, or takes a folder with all that is in it. */
   readonly takingKeys: (program: string, args: readonly string[]) => readonly JudgedEffect[]
-  /** Of changing a place. Without one: of what a program makes anew where it runs. */
+  /** The files that are there under a name, also one with stars. */
+  readonly filesNamed: (place: string) => readonly string[]
+  /** Of adding to a place. Without one: of whatever a program does to the files where it runs. */
   readonly changing: (place?: string) => readonly JudgedEffect[]
   /** Of giving a file another content, whatever it held. */
   readonly replacing: (place: string) => readonly JudgedEffect[]
   /** Also of a folder, with all that is in it. */
   readonly deleting: (place: string) => readonly JudgedEffect[]
-  readonly moving: (source: string, target: string) => readonly JudgedEffect[]
-  readonly copying: (source: string, target: string) => readonly JudgedEffect[]
 }
 
 /** No system has longer ones. */
@@ -34,15 +43,15 @@ const longestPath = 4096
 
 export function folderAt(cwd: string | undefined, places: Places): Folder {
   const pathOf = (named: string): string | undefined => {
-    const place = named.replaceAll(found, '.')
+    const place = placeInBash(named.replaceAll(found, '.'), places)
     if (isFilledIn(place) || place.length > longestPath) return
-    if (/^~(?:\/|$)/.test(place)) return path.join(places.home, place.slice(1))
+    if (/^~(?:\/|$)/.test(place)) return slashed(path.join(places.home, place.slice(1)))
     // Somebody's home folder lies beside the others.
-    if (/^~[a-z_]/.test(place)) return path.resolve(places.home, '..', place.slice(1))
+    if (/^~[a-z_]/.test(place)) return resolvedPlace(`${places.home}/../${place.slice(1)}`, places)
     if (place.startsWith('~') || (cwd === undefined && !path.isAbsolute(place))) return
     const file = path.isAbsolute(place) ? place : `${cwd}/${place}`
     // Behind a link `..` leads to where that one lies.
-    return /(?:^|\/)\.\.(?:\/|$)/.test(place) ? places.follow(file) : path.resolve(file)
+    return /(?:^|\/)\.\.(?:\/|$)/.test(place) ? places.follow(file) : resolvedPlace(file, places)
   }
   const kindOf = (place: string) => {
     const file = pathOf(place)
@@ -52,7 +61,8 @@ export function folderAt(cwd: string | undefined, places: Places): Folder {
   const isFolder = (file: string) => !isPattern(file) && isThere(`${file}/.`)
 
   const changingAt = (place: string): readonly JudgedEffect[] => {
-    switch (isPerhapsRoot(place) ? 'outside' : kindOf(place)) {
+    const rest = restOf(place)
+    switch (isPattern(rest) && isThere(rest) ? 'outside' : kindOf(place)) {
       case 'nowhere':
         return [{ effect: 'looks' }]
       case 'own':
@@ -66,27 +76,18 @@ export function folderAt(cwd: string | undefined, places: Places): Folder {
     }
   }
   /** `"$OUT"/*` takes all of the computer where the command behind `$OUT` has printed nothing. */
-  const isPerhapsRoot = (place: string) => {
-    const rest = place.startsWith(found) ? place.replaceAll(found, '') : ''
-    return rest.startsWith('/') && isPattern(rest) && isThere(rest)
-  }
+  const restOf = (place: string) => (place.startsWith(`${found}/`) ? place.replaceAll(found, '') : '')
   /** The file itself, also if it is a link. Nothing where another command has found its name. */
-  const entriesAt = (place: string): readonly string[] => {
+  const entryAt = (place: string): string | undefined => {
     const file = isFilledIn(place) ? undefined : pathOf(place)
-    return file === undefined ? [] : [path.join(places.follow(path.dirname(file)), path.basename(file))]
+    return file && slashed(path.join(places.follow(path.dirname(file)), path.basename(file)))
   }
-  const filesAt = (place: string) =>
-    entriesAt(place)
-      .map(places.follow)
-      .filter((file) => !isFolder(file))
-  /** Where a file comes that is copied or moved: a folder takes it in under its own name. */
-  const goalsOf = (source: string, target: string): readonly string[] =>
-    entriesAt(target).flatMap((entry) => {
-      const folder = places.follow(entry)
-      if (!isFolder(folder)) return [entry]
-      const names = isPattern(source) ? (places.filesNamed(pathOf(source) ?? '') ?? []) : [source]
-      return isFilledIn(source) ? [] : names.map((name) => path.join(folder, path.basename(name)))
-    })
+  /** Of a link also itself: some programs replace it. What happens in a folder may concern any file there. */
+  const filesAt = (place: string): readonly string[] => {
+    const entry = entryAt(place)
+    const file = entry && places.follow(entry)
+    return file && !isFolder(file) ? [...new Set([file, entry])] : []
+  }
 
   return {
     path: cwd,
@@ -100,30 +101,23 @@ export function folderAt(cwd: string | undefined, places: Places): Folder {
     },
     isThere: (place) => isThere(pathOf(place) ?? ''),
     isFolder: (place) => isFolder(pathOf(place) ?? ''),
+    filesNamed: (place) => places.filesNamed(pathOf(place) ?? '') ?? [],
     changing: (place) =>
-      place === undefined ? changingAt('new') : concerning(changingAt(place), { touches: filesAt(place) }),
-    replacing: (place) => concerning(changingAt(place), { touches: filesAt(place), endangers: filesAt(place) }),
+      place === undefined
+        ? changingAt('new')
+        : concerning(changingAt(place), filesAt(place)).map((judged) => ({ ...judged, isSparing: true })),
+    replacing: (place) => concerning(changingAt(place), filesAt(place)),
     deleting(place) {
       const file = pathOf(place)
       // With it goes all that git could give back. A lock is often left behind.
-      if (file && /\/\.git(?:\/(?!.*\.lock$)|$)/.test(file)) return [{ effect: 'loses' }]
-      const effects = changingAt(place).map((judged) =>
+      if (file && /\/\.git(?:\/(?!.*\.lock$)|$)/i.test(file)) return [{ effect: 'loses' }]
+      const rest = restOf(place)
+      const effects = [...changingAt(place), ...(rest && isThere(rest) ? changingAt(rest) : [])]
+      const deletions = effects.map((judged) =>
         judged.effect === 'changes' ? ({ effect: 'deletes' } as const) : judged,
       )
-      const touches = entriesAt(place)
-      return concerning(effects, { touches, endangers: touches.length > 0 || !file ? touches : [places.follow(file)] })
-    },
-    moving(source, target) {
-      const endangers = goalsOf(source, target).filter(isThere)
-      const sources = entriesAt(source)
-      // What comes from nobody knows where may be the only copy: then nothing can take its place again.
-      const touches = sources.length > 0 ? [...sources, ...endangers] : []
-      return concerning([...changingAt(source), ...changingAt(target)], { touches, endangers })
-    },
-    copying(source, target) {
-      const touches = goalsOf(source, target).map(places.follow)
-      // Of a folder only some files are replaced.
-      return concerning(changingAt(target), { touches, endangers: touches.filter((file) => !isFolder(file)) })
+      const entry = entryAt(place)
+      return concerning(deletions, entry ? [entry] : [])
     },
     looking(arg) {
       const place = valueIn(arg)
@@ -148,30 +142,29 @@ export function folderAt(cwd: string | undefined, places: Places): Folder {
   }
 }
 
-type Change<Names extends readonly string[]> = (...names: Names) => readonly JudgedEffect[]
-
 /** Where a `cd` may have led elsewhere: what a command names and would find there, it changes there, too. */
 export function perhapsAt(elsewhere: Folder, folder: Folder, { filesNamed }: Places): Folder {
   const isThere = (name = '') => {
     const file = name === '' || /^[~/]/.test(name) || isFilledIn(name) ? undefined : elsewhere.pathOf(name)
     return file !== undefined && filesNamed(file)?.length !== 0
   }
-  const either =
-    <Names extends readonly string[]>(here: Change<Names>, there: Change<Names>): Change<Names> =>
-    (...names) => [...here(...names), ...(isThere(names[0]) ? there(...names) : [])]
+  const either = (here: Folder['deleting'], there: Folder['deleting']) => (name: string) => [
+    ...here(name),
+    ...(isThere(name) ? there(name) : []),
+  ]
   return {
     ...folder,
     changing: (name) => (name === undefined ? folder.changing() : either(folder.changing, elsewhere.changing)(name)),
     replacing: either(folder.replacing, elsewhere.replacing),
     deleting: either(folder.deleting, elsewhere.deleting),
-    moving: either(folder.moving, elsewhere.moving),
-    copying: either(folder.copying, elsewhere.copying),
   }
 }
 
-/** Adds the files to what is done to them. */
-const concerning = (effects: readonly JudgedEffect[], files: Pick<JudgedEffect, 'touches' | 'endangers'>) =>
-  effects.map((judged) => (judged.effect === 'looks' ? judged : { ...judged, ...files }))
+/** Adds the files to what is done to them, if they are known. */
+const concerning = (effects: readonly JudgedEffect[], files: readonly string[]) =>
+  files.length === 0
+    ? effects
+    : effects.map((judged) => (judged.effect === 'looks' ? judged : { ...judged, endangers: files }))
 
 const takesWholeFolders = (program: string, args: readonly string[]): boolean =>
   ['rg', 'tar', 'zip', 'rsync', 'ln'].includes(program) ||

@@ -1,20 +1,18 @@
 import type { CommandPart } from './command-parts.ts'
 import { isPattern } from './key-places.ts'
-import { hasOption, operandsOf, valuesOf } from './program-call.ts'
+import { operandsOf } from './program-call.ts'
 
 /** They hand on some of the names that they get. */
 const filters = ['grep', 'egrep', 'head', 'tail', 'sort', 'uniq']
 
 /**
- * The names, with stars, of all files that a command could find, as in `grep -rl old src | xargs sed -i s/old/new/`. Nothing
- * where only the shell knows them.
+ * The names, with stars, of all files that a command could find, as in `find . -name '*.md' | xargs rm`. Nothing where only
+ * the shell knows them.
  */
 export function namesFoundBy(part: CommandPart | undefined): readonly string[] | undefined {
   const [program = '', ...args] = part?.words ?? []
   if (program === 'find') return namesOfFind(args)
   if (program === 'ls' && operandsOf(args).some(isPattern)) return operandsOf(args)
-  const isSearch = (program === 'grep' && hasOption(args, 'rR', 'recursive')) || program === 'rg'
-  if (isSearch && hasOption(args, 'l', 'files-with-matches')) return namesOfSearch(args)
   return filters.includes(program) ? namesFoundBy(part?.source) : undefined
 }
 
@@ -32,13 +30,4 @@ export function foldersOfFind(args: readonly string[]): readonly string[] {
   const firstTest = args.findIndex((arg) => /^[-(!]/.test(arg) && !/^-[HLPO]/.test(arg))
   const starts = args.slice(0, firstTest < 0 ? undefined : firstTest).filter((arg) => !arg.startsWith('-'))
   return starts.length > 0 ? starts : ['.']
-}
-
-/** The first argument is what is looked for, unless an option has it. */
-function namesOfSearch(args: readonly string[]): readonly string[] {
-  const folders = operandsOf(args).slice(hasOption(args, 'e', 'regexp') ? 0 : 1)
-  const wanted = valuesOf(args, '--include', '--glob').filter((name) => !name.startsWith('!'))
-  return (folders.length > 0 ? folders : ['.']).flatMap((folder) =>
-    (wanted.length > 0 ? wanted : ['*']).map((name) => `${folder.replace(/\/$/, '')}/**/${name}`),
-  )
 }

@@ -1,5 +1,5 @@
-import { patching } from './file-effects.ts'
-import type { JudgedEffect } from './judged-effect.ts'
+import { movingAll } from './file-effects.ts'
+import type { Discarded, JudgedEffect } from './judged-effect.ts'
 import { steersGit } from './places.ts'
 import { isKnown } from './plain-readers.ts'
 import { hasOption, isDryRun, isMadeUpAddress, operandsOf, type ProgramCall, valuesOf } from './program-call.ts'
@@ -40,11 +40,19 @@ function commandEffects(call: ProgramCall, command: string): readonly JudgedEffe
   const operands = operandsOf(args)
   const [first = ''] = operands
   const losing: readonly JudgedEffect[] = [...changing(), { effect: 'loses' }]
-  /** Files take the place of what was changed in them. */
-  const replacing = (files: readonly string[]): readonly JudgedEffect[] => [
-    ...changing(),
-    ...files.flatMap((file) => call.deleting(file)).map((judged) => ({ ...judged, effect: 'changes' }) as const),
-  ]
+  const discarding = (kinds: Discarded['kinds'], place = '.'): readonly JudgedEffect[] => {
+    const folder = call.pathOf(place)
+    return folder ? [...changing(place), { effect: 'loses', discards: { folder, kinds } }] : losing
+  }
+  // Of a merge, a rebase and the like: what was solved by hand goes.
+  if (hasOption(args, '', 'abort', 'skip')) return discarding(['changed'])
+  /** Files take the place of what was changed in them. Others in the same folder stay. */
+  const replacing = (files: readonly string[]): readonly JudgedEffect[] => {
+    const folder = call.pathOf('.')
+    const discards = folder && { discards: { folder, kinds: ['changed'] } as const }
+    const named = files.flatMap((file) => call.deleting(file).filter(({ endangers }) => endangers))
+    return [...changing(), ...named.map((judged) => ({ ...judged, ...discards, effect: 'changes' }) as const)]
+  }
 
   if (!writing.includes(command) && isKnown(['git', command, ...args])) {
     const looksByGit = call.pathOf('.')
@@ -60,7 +68,7 @@ function commandEffects(call: ProgramCall, command: string): readonly JudgedEffe
     case 'subtree':
     case 'lfs':
     case 'svn':
-      return first === 'push' || first === 'dcommit' ? [{ effect: 'leaves' }] : changing()
+      return ['push', 'dcommit', 'lock', 'unlock'].includes(first) ? [{ effect: 'leaves' }] : changing()
     case 'credential':
       return [{ effect: 'private' }]
     case 'remote':
@@ -82,31 +90,30 @@ function commandEffects(call: ProgramCall, command: string): readonly JudgedEffe
       const isRemoval = command === 'worktree' && first === 'remove' && hasOption(args, 'f', 'force')
       const place =
         command === 'worktree' ? (first === 'add' ? operands[1] : undefined) : operands[command === 'clone' ? 1 : 0]
-      return isRemoval ? losing : changing(place)
+      return isRemoval ? discarding(['changed', 'new', 'ignored'], operands[1]) : changing(place)
     }
     case 'reset':
-      return hasOption(args, '', 'hard', 'merge') ? losing : changing()
+      return hasOption(args, '', 'hard', 'merge') ? discarding(['changed']) : changing()
     case 'reflog':
       // Only by it git finds what no branch leads to.
       return first === 'expire' || first === 'delete' ? losing : changing()
     case 'clean':
       // Not `-e.env`, which only spares a file.
-      return isDryRun(call) || args.some((arg) => /^-[dfiqxX]*n/.test(arg)) ? changing() : losing
+      if (isDryRun(call) || args.some((arg) => /^-[dfiqxX]*n/.test(arg))) return changing()
+      return discarding(hasOption(args, 'X') ? ['ignored'] : hasOption(args, 'x') ? ['new', 'ignored'] : ['new'])
     case 'stash':
       return first === 'drop' || first === 'clear' ? losing : changing()
     case 'switch':
-      return hasOption(args, 'f', 'force', 'discard-changes') ? losing : changing()
+      return hasOption(args, 'f', 'force', 'discard-changes') ? discarding(['changed']) : changing()
     case 'checkout':
-      if (hasOption(args, 'f', 'force')) return losing
+      if (hasOption(args, 'f', 'force')) return discarding(['changed'])
       return hasOption(args, 'bB', 'orphan') ? changing() : replacing(operands)
     case 'restore':
       return hasOption(args, 'S', 'staged') && !hasOption(args, 'W', 'worktree') ? changing() : replacing(operands)
     case 'rm':
       return hasOption(args, '', 'cached') ? changing() : operands.flatMap((file) => call.deleting(file))
-    case 'apply':
-      return patching(call)
     case 'mv':
-      return operands.slice(0, -1).flatMap((file) => call.moving(file, operands.at(-1)!))
+      return [...changing(), ...movingAll(call)]
     case 'branch':
     case 'tag':
       return hasOption(args, 'dD', 'delete') ? [...changing(), { effect: 'deletes' }] : changing()
@@ -136,7 +143,7 @@ function pushing({ args, isPlain }: ProgramCall): JudgedEffect {
   const [remote = '', ...branches] = operandsOf(args)
   const isUsual = args.every((arg) => !arg.startsWith('-') || usualPushOptions.test(arg))
   const isNamed =
-    /^[\w.-]*$/.test(remote) && !/^\.+$/.test(remote) && branches.every((name) => /^\+?[\w./@-]+$/.test(name))
+    /^[\w.-]*$/.test(remote) && !/^\.+$/.test(remote) && branches.every((name) => /^\+?[\w./@#-]+$/.test(name))
   const isForced =
     hasOption(args, 'f', 'force', 'force-with-lease', 'force-if-includes') ||
     branches.some((name) => name.startsWith('+'))

@@ -27,18 +27,33 @@ export interface JudgedEffect {
   /** What the person may have ordered by it. */
   readonly verb?: Verb
   /**
-   * Files that the command names and gives another content, moves or deletes: absolute paths behind all links, perhaps
-   * with stars.
+   * Files that the command names and changes, moves or deletes: absolute paths behind all links, perhaps with stars. Without
+   * them it may change any.
    */
-  readonly touches?: readonly string[]
-  /** Files of which nothing is left. Where only the shell knows their names, it is their folder, which isn't touched. */
   readonly endangers?: readonly string[]
+  /** What these have held is still there, perhaps at another place, as behind `>>` and `mv`. */
+  readonly isSparing?: true
+  /** Unnamed files that it makes have an original elsewhere. */
+  readonly isCopying?: true
+  /** It puts text there, and does no more: `>`, `tee`, `sort -o`. */
+  readonly isWriting?: true
+  /** Git throws away what isn't committed in its repository: all of it, or what `endangers` names. */
+  readonly discards?: Discarded
   /** Takes whole folders. */
   readonly isSweeping?: true
   /** Later commands may send to another place than the name of a remote has stood for. */
   readonly redirects?: true
   /** The folder in which git only looks, unless settings there make it run programs. */
   readonly looksByGit?: string
+}
+
+export const writing = (effects: readonly JudgedEffect[]): readonly JudgedEffect[] =>
+  effects.map((judged) => (judged.endangers ? { ...judged, isWriting: true } : judged))
+
+export interface Discarded {
+  /** In it or in one around it lies the repository. */
+  readonly folder: string
+  readonly kinds: readonly ('changed' | 'new' | 'ignored')[]
 }
 
 export type Verb = 'commit' | 'push' | 'force-push' | 'open-pull-request' | 'publish' | 'release' | 'deploy' | 'upload'

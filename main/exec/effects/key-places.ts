@@ -10,12 +10,16 @@ const signIns = [
   ...['.mozilla', '.config/google-chrome', '.config/chromium', '.config/microsoft-edge', '.config/BraveSoftware'],
   ...['Library/Application Support/Google/Chrome', 'Library/Application Support/Firefox', 'Library/Cookies'],
   ...['.cargo/credentials.toml', '.gem/credentials', '.terraform.d/credentials.tfrc.json', '.vault-token', '.my.cnf'],
-  ...['.claude/.credentials.json', '.codex/auth.json'],
+  ...['.claude/.credentials.json', '.codex/auth.json', '.appstoreconnect', '.fastlane', '.sentryclirc', '.p4tickets'],
+  ...['.gradle/gradle.properties', '.m2/settings.xml', '.m2/settings-security.xml', '.nuget/NuGet/NuGet.Config'],
+  ...['.subversion/auth', '.config/glab-cli', '.config/rclone', '.s3cfg', '.boto', '.databrickscfg', '.Renviron'],
+  ...['.dbt/profiles.yml', '.snowflake', '.snowsql', '.duckdb/stored_secrets', '.kaggle/kaggle.json'],
+  '.cache/huggingface/token',
 ]
 
 const keyPlaces = [...keyFolders, ...keyFiles, ...signIns].map((place) => place.split('/'))
 
-const homes = /^(?:\/root|\/(?:home|Users)\/[^/]+|\/~)\/(.+)/
+const homes = /^(?:\/root|(?:[A-Za-z]:)?\/(?:home|Users)\/[^/]+|\/~)\/(.+)/
 /** Linux shows there with what a program was started. */
 const environments = /^\/proc\/(?:.+\/)?environ$/
 /** The folders and open files of each process. For a command they lead to other places than for whoever judges it. */

@@ -1,14 +1,18 @@
-import { lstatSync, readdirSync, readFileSync, readlinkSync, statSync } from 'node:fs'
+import { lstatSync, opendirSync, readFileSync, readlinkSync, realpathSync, statSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import path from 'node:path'
 import { parseEnv } from 'node:util'
+import { slashed } from '#platform/engine/tools/resolve-links.ts'
 import { isSecretFieldName } from '#shared/text/redact.ts'
 import { privateVariables } from '../../base/env/key-env.ts'
 import { isInside } from '../workspace/paths.ts'
 import type { JudgedEffect } from './judged-effect.ts'
 import { isPattern, keyFolders, leadsThroughProcess, leadsToKeys, patternOf } from './key-places.ts'
 
-/** What commands and file tools of a session may find on its computer. All folders are real ones. */
+/**
+ * What commands and file tools of a session may find on its computer. All folders are real ones, and all paths have `/`
+ * between their names.
+ */
 export interface Places {
   /** The project, and what else the session may change: temporary files, its own folders. */
   readonly own: readonly string[]
@@ -31,13 +35,26 @@ export interface Places {
   readonly settingsIn: (file: string) => Readonly<Record<string, string | undefined>>
 }
 
+/** On Windows, bash has names of its own: `/c/Work` is `C:/Work`. */
+export const placeInBash = (place: string, { isHere }: Places): string =>
+  process.platform === 'win32' && isHere
+    ? slashed(place)
+        .replace(/^\/([a-z])(?:\/|$)/i, (_, drive: string) => `${drive.toUpperCase()}:/`)
+        .replace(/^\/tmp(?=\/|$)/, () => slashed(tmpdir()))
+    : place
+
+/** An absolute path without `..`. What bash finds below `/dev` and `/proc` lies on no drive. */
+export const resolvedPlace = (place: string, { isHere }: Places): string =>
+  isHere && !/^\/(?:dev|proc)\//.test(place) ? slashed(path.resolve(place)) : path.posix.resolve(place)
+
 /** `nowhere`: it swallows what is written there. */
 export type PlaceKind = 'own' | 'private' | 'outside' | 'nowhere'
 
 /** The gravest first: of several files that one counts. */
 const kinds: readonly PlaceKind[] = ['private', 'outside', 'own', 'nowhere']
 
-export function kindOfPlace(places: Places, named: string): PlaceKind {
+export function kindOfPlace(places: Places, place: string): PlaceKind {
+  const named = slashed(place)
   if (!isPattern(named)) return kindOfFile(places, named)
   const [folder = '', name] = named.split('/**/')
   if (name && holdsKeys(places, folder) && areKeysNamed(places, name)) return 'private'
@@ -46,7 +63,8 @@ export function kindOfPlace(places: Places, named: string): PlaceKind {
   return kinds.find((kind) => found.has(kind)) ?? 'outside'
 }
 
-export function kindOfFile({ follow, home, isOlder, own, secret }: Places, named: string): PlaceKind {
+export function kindOfFile({ follow, home, isOlder, own, secret }: Places, place: string): PlaceKind {
+  const named = slashed(place)
   if (/^\/dev\/(?:null|zero|u?random|tty|std(?:in|out|err)|fd\/\d+)$/.test(named)) return 'nowhere'
   const file = follow(named)
   const depth = (folders: readonly string[]) =>
@@ -74,7 +92,7 @@ export const steersGit: JudgedEffect = { effect: 'changesOutside', reason: 'It c
 
 /** Of changing a file, besides the change itself. */
 export const changesGit = (file: string): readonly JudgedEffect[] =>
-  /\/\.git\/(?:.+\/)?(?:hooks(?:\/|$)|config)/.test(file) ? [steersGit] : []
+  /\/\.git\/(?:.+\/)?(?:hooks(?:\/|$)|config)/i.test(slashed(file)) ? [steersGit] : []
 
 /** Whether someone's keys lie somewhere below a folder. */
 export const holdsKeys = ({ follow, home, secret }: Places, folder: string): boolean =>
@@ -90,7 +108,8 @@ export function placesHere(
   begun = Number.POSITIVE_INFINITY,
 ): Places {
   const known = new Map<string, string>()
-  const follow = (file: string): string => {
+  const follow = (place: string): string => {
+    const file = slashed(place)
     if (!known.has(file)) {
       // Whoever comes back to it goes round in circles.
       known.set(file, file)
@@ -115,20 +134,26 @@ export function placesHere(
 }
 
 const mostFiles = 1000
+/** To read more would hold up all windows. */
+const mostNames = 20_000
 
-function filesNamed(name: string): readonly string[] | undefined {
+function filesNamed(place: string): readonly string[] | undefined {
+  const name = slashed(place)
   // One with brackets may also stand for itself: `[id].ts`.
   const itself = entryOf(name) ? [name] : []
   if (!isPattern(name)) return itself
   const { root } = path.parse(name)
   let found = [root]
-  for (const part of name.slice(root.length).split(path.sep === '/' ? '/' : /[\\/]/)) {
+  let room = mostNames
+  for (const part of name.slice(root.length).split('/')) {
     const pattern = isPattern(part) ? patternOf(part) : undefined
     found = found.flatMap((folder) => {
-      const names = pattern ? namesIn(folder).filter((each) => pattern.test(each)) : [part]
+      const all = pattern ? namesIn(folder, room) : [part]
+      if (pattern) room -= all.length
+      const names = pattern ? all.filter((each) => pattern.test(each)) : all
       return names.map((each) => (folder === root ? folder : `${folder}/`) + each)
     })
-    if (found.length > mostFiles) return
+    if (found.length > mostFiles || room <= 0) return
   }
   return [...itself, ...found.filter(entryOf)]
 }
@@ -136,6 +161,8 @@ function filesNamed(name: string): readonly string[] | undefined {
 /** Nothing where a name is too long, goes round in circles or lies in a closed folder. */
 function entryOf(file: string) {
   try {
+    // For Windows `draft.md/.` is the file.
+    if (file.endsWith('/.')) return statSync(file).isDirectory() ? statSync(file) : undefined
     return lstatSync(file, { throwIfNoEntry: false })
   } catch {
     return
@@ -153,12 +180,16 @@ function settingsIn(file: string) {
   }
 }
 
-function namesIn(folder: string): readonly string[] {
+function namesIn(folder: string, most: number): readonly string[] {
+  const names: string[] = []
   try {
-    return readdirSync(folder)
+    using entries = opendirSync(folder, { bufferSize: 1000 })
+    for (let entry = entries.readSync(); entry && names.length < most; entry = entries.readSync())
+      names.push(entry.name)
   } catch {
-    return [] // no folder, or a closed one
+    // no folder, or a closed one
   }
+  return names
 }
 
 /** The place itself, what it lies in, or what lies right in it has a repository from before that time. */
@@ -166,7 +197,7 @@ function isOldProject(file: string, temporary: readonly string[], begun: number)
   const isOld = (folder: string) => (entryOf(path.join(folder, '.git'))?.birthtimeMs ?? begun) < begun
   for (let folder = file; !temporary.includes(folder) && folder !== path.dirname(folder); folder = path.dirname(folder))
     if (isOld(folder)) return true
-  const names = namesIn(file)
+  const names = namesIn(file, mostFiles + 1)
   return names.length > mostFiles || names.some((name) => isOld(path.join(file, name)))
 }
 
@@ -192,13 +223,24 @@ export const placesElsewhere = (own: readonly string[]): Places => ({
  * than this program.
  */
 function followLinks(file: string, follow: (folder: string) => string): string {
+  const onDisk = process.platform === 'win32' && (/^\/(?:dev|proc)$/.test(file) ? file : nameOnDisk(file))
+  if (onDisk) return onDisk
   const parent = path.dirname(file)
   if (parent === file) return file
   const folder = follow(parent)
   if (leadsThroughProcess(folder)) return `${folder}/${path.basename(file)}`
-  const itself = path.join(folder, path.basename(file))
+  const itself = slashed(path.join(folder, path.basename(file)))
   if (leadsThroughProcess(itself) || !entryOf(itself)?.isSymbolicLink()) return itself
   // Behind a link `..` leads to where that one lies, so nothing is worked out yet.
   const target = readlinkSync(itself)
   return follow(path.isAbsolute(target) ? target : `${folder}/${target}`)
+}
+
+/** On Windows `c:/work` is `C:/Work`, and `ADAMUS~1` stands for a longer name. */
+function nameOnDisk(file: string): string | undefined {
+  try {
+    return slashed(realpathSync.native(file))
+  } catch {
+    return // not there yet
+  }
 }

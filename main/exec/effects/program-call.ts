@@ -7,6 +7,8 @@ export interface ProgramCall extends Folder {
   /** Without its folder, in lower case. */
   readonly name: string
   readonly args: readonly string[]
+  /** A file of the project, not a program that is installed. */
+  readonly isOfProject: boolean
   /** What it reads as if it were typed. */
   readonly input?: string
   /** Nothing before it changes what it does: no other folder, no settings in its environment. */

@@ -3,12 +3,13 @@ import { containerEffects, containerPrograms } from './container-effects.ts'
 import { databaseEffects, databasePrograms } from './database-effects.ts'
 import { fileJudges, lookingAll } from './file-effects.ts'
 import { gitEffects } from './git-effects.ts'
-import type { JudgedEffect, Verb } from './judged-effect.ts'
+import type { JudgedEffect } from './judged-effect.ts'
+import { orderEffects } from './order-effects.ts'
+import { clouds } from './order-words.ts'
 import { isKnown, isReader } from './plain-readers.ts'
 import {
   forAll,
   hasOption,
-  isDryRun,
   isOwnAddress,
   type Judge,
   operandsOf,
@@ -49,19 +50,6 @@ const managing: Judge = (call) => {
 }
 const tellsOnly =
   /^(?:list(?:-.*)?|search|show|info|status|policy|outdated|is-.*|cat|which|-[lLsSvV]|--list|--version|--help)$/
-
-/** Programs that steer something on other computers. */
-const steering: Judge = (call) => {
-  const { args, changing, isPlain, name } = call
-  const words = args.slice(0, 4)
-  const secrets: readonly JudgedEffect[] = words.some((arg) => secretThings.test(arg)) ? [{ effect: 'private' }] : []
-  if (isDryRun(call) || words.some((arg) => telling.test(arg))) return [...changing(), ...secrets]
-  const [order = name === 'vercel' ? 'deploy' : ''] = operandsOf(args)
-  return [...secrets, { effect: 'leaves', ...(isPlain && order === 'deploy' && { verb: 'deploy' }) }]
-}
-const secretThings = /secret|token|credential|password|keyvault|^--raw$/i
-const telling =
-  /^(?:ls|lists?|get|get-.*|describe|describe-.*|show|status|logs?|versions?|whoami|help|plan|init|validate|fmt|diff|info|view|top|template|lint|dev|build|serve|listen|emulators:.*|--help|--version|--check|--list.*|--syntax-check)$/
 
 const judges: Readonly<Record<string, Judge>> = {
   git: gitEffects,
@@ -121,43 +109,12 @@ const judges: Readonly<Record<string, Judge>> = {
   // `kill -9 -1` ends all programs of the person.
   kill: (call) => (call.args.slice(1).includes('-1') ? outside(call) : call.changing()),
   ...forAll(['shutdown', 'reboot', 'osascript', 'installer'], outside),
-  ...forAll(
-    [
-      'aws',
-      'gcloud',
-      'gsutil',
-      'az',
-      'kubectl',
-      'helm',
-      'terraform',
-      'tofu',
-      'pulumi',
-      'doctl',
-      'ansible',
-      'ansible-playbook',
-    ],
-    steering,
-  ),
-  ...forAll(
-    [
-      'stripe',
-      'hcloud',
-      'scw',
-      'linode-cli',
-      's3cmd',
-      'heroku',
-      'fly',
-      'flyctl',
-      'vercel',
-      'netlify',
-      'wrangler',
-      'firebase',
-      'supabase',
-      'rclone',
-      'railway',
-    ],
-    steering,
-  ),
+  // They throw away what was changed, as `git restore` does.
+  ...forAll(['svn', 'p4'], (call) => {
+    const [order, ...files] = operandsOf(call.args)
+    return [...usualEffects(call), ...(order === 'revert' ? files.flatMap((file) => call.deleting(file)) : [])]
+  }),
+  ...forAll([...clouds], (call) => [...call.changing(), ...orderEffects(call)]),
   ...forAll(['security', 'secret-tool', 'pass', 'op', 'ssh-add', 'keyring'], revealing),
 }
 
@@ -193,17 +150,6 @@ const dropping = linesWith(
   String.raw`python3? manage\.py flush`,
 )
 
-/** What of any program sends something away. Behind a colon stands to where, or a variant. */
-const leaving = /^((?:un)?publish|deploy|release|apply|push|upload)(?:[:_-]|$)/
-const orders: Readonly<Record<string, Verb>> = {
-  publish: 'publish',
-  deploy: 'deploy',
-  release: 'release',
-  upload: 'upload',
-}
-/** Their arguments choose tests, or what happens to the project's own database. */
-const stayingHere = /test|jest|mocha|cypress|playwright|prisma|drizzle/
-
 /** Of a program without a judge of its own: it changes the folder in which it runs, and what else its words tell. */
 function usualEffects(call: ProgramCall): readonly JudgedEffect[] {
   const { args, changing, name } = call
@@ -212,22 +158,7 @@ function usualEffects(call: ProgramCall): readonly JudgedEffect[] {
   if (global.test(line)) return [{ effect: 'changesOutside' }]
   const written = valuesOf(args, '-o', '--output', '--out', '--outfile', '--outDir', '--out-dir', '--prefix', '-C')
   const inContainer = containerPrograms.includes(name) ? containerEffects(call) : []
-  return [...changing(), ...written.flatMap((place) => changing(place)), ...inContainer, ...sendingEffects(call)]
-}
-
-/** Of `npm publish`, `make deploy` or `docker build --push`. */
-function sendingEffects(call: ProgramCall): readonly JudgedEffect[] {
-  const { args, isPlain, name } = call
-  if (args.includes('--push')) return [{ effect: 'leaves' }]
-  const words = operandsOf(args.slice(0, args.includes('--') ? args.indexOf('--') : 6)).slice(0, 3)
-  const sent = words.findIndex((word) => leaving.test(word))
-  // `npm run` keeps for itself what stands before a `--`: the script doesn't hear of a dry run.
-  const told = name === 'npm' && words[0]?.startsWith('run') ? args.slice(args.indexOf('--') + 1 || args.length) : args
-  if (sent < 0 || isDryRun({ args: told }) || [name, ...words.slice(0, sent)].some((word) => stayingHere.test(word)))
-    return []
-  const [, word = ''] = leaving.exec(words[sent]!) ?? []
-  const verb = isPlain && !args.some((arg) => /:\/\/|@.*:/.test(arg)) ? orders[word] : undefined
-  return [{ effect: 'leaves', ...(verb && { verb }) }]
+  return [...changing(), ...written.flatMap((place) => changing(place)), ...inContainer, ...orderEffects(call)]
 }
 
 function githubEffects(call: ProgramCall): readonly JudgedEffect[] {

@@ -14,10 +14,10 @@ const told = ['-H', '--header', '-A', '-U', '--user-agent', '-b', '--cookie', '-
 const rerouting = /^(?:-x|-K|--proxy|--preproxy|--connect-to|--resolve|--config|--input-file)/
 
 /** What curl and wget do. */
-export function requestEffects({ args, changing, name }: ProgramCall): readonly JudgedEffect[] {
+export function requestEffects({ args, changing, name, replacing }: ProgramCall): readonly JudgedEffect[] {
   const isCurl = name === 'curl'
   const saved = valuesOf(args, ...(isCurl ? ['-o', '--output', '--output-dir'] : ['-O', '-P', '--output-document']))
-  const effects = [...changing(), ...saved.filter((file) => file !== '-').flatMap((file) => changing(file))]
+  const effects = [...changing(), ...saved.filter((file) => file !== '-').flatMap((file) => replacing(file))]
 
   const addresses = args.filter((arg) => /^\w+:\/\//.test(arg) || isOwnAddress(arg))
   const isLocal = addresses.length > 0 && addresses.every(isOwnAddress) && !args.some((arg) => rerouting.test(arg))

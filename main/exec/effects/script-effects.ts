@@ -1,65 +1,106 @@
 import path from 'node:path'
 import { changesByCode } from './code-changes.ts'
+import { type Argument, type CodeCall, callsIn } from './code-texts.ts'
+import { gap } from './code-values.ts'
+import { found } from './command-parts.ts'
 import { databaseEffects } from './database-effects.ts'
 import type { JudgedEffect } from './judged-effect.ts'
 import { namesKeys } from './key-places.ts'
-import { operandsOf, type ProgramCall } from './program-call.ts'
+import { isOwnAddress, operandsOf, type ProgramCall } from './program-call.ts'
 
 /** Programs that run code, also such as stands in their arguments. */
 export const runsCode = (program: string): boolean =>
   /^(?:python[\d.]*|node|deno|bun|tsx|perl|ruby|php|[gm]?awk|lua|osascript|rscript)$/.test(program)
 
-const sending = /\.(?:post|put|patch|post_form|upload_file|sendmail)\s*\(|["'`](?:POST|PUT|PATCH)["'`]/
-const addressElsewhere = /\b\w+:\/\/(?!localhost\b|127\.|0\.0\.0\.0|\[::1\])[\w[]/
-
 /** What such a program plainly does beyond its folder. Its code could hide that. */
 export function effectsOfCode(call: ProgramCall): readonly JudgedEffect[] {
   const { args, input = '' } = call
-  const code = [...args, input].join('\n')
-  const [script = '-'] = operandsOf(args)
+  const code = [...args, input].join('\n').replaceAll(found, gap)
+  const operands = operandsOf(args)
+  const calls = callsIn(
+    code,
+    operands.filter((arg) => !/[(\n]/.test(arg)),
+  )
+  if (!calls) return [{ effect: 'unclear' }]
   return [
-    ...effectsOfScript(script, args),
+    ...effectsOfScript(operands[0] ?? '-', args),
     ...(namesKeys(code) ? [{ effect: 'private' } as const] : []),
-    ...(sending.test(code) && addressElsewhere.test(code) ? [{ effect: 'leaves' } as const] : []),
-    ...commandsIn(code).flatMap((line) => call.running(line)),
-    ...changesByCode(call, code),
-    ...changesOfDatabases(call, code),
+    ...(calls.some((each) => sends(each, code)) ? [{ effect: 'leaves' } as const] : []),
+    ...commandsIn(calls).flatMap((line) => call.running(line)),
+    ...changesByCode(call, calls),
+    ...changesOfDatabases(call, code, calls),
   ]
 }
 
-const mostNamed = 20
-/** By the ending of the file, or the address of the server. */
-const databaseFile = /["'`](?:\w+:\/{3})?([^"'`\n]+\.(?:db3?|sqlite3?|duckdb)|:memory:)["'`]/g
-const databaseServer =
-  /["'`]((?:postgres|mysql|mariadb|mongodb|redis)[\w+]*:\/\/[^"'`\n]+)|\b(?:dbname|database)\W{1,4}([\w-]+)/g
-const opensDatabase = /\b(?:connect|createConnection|createPool|create_engine|Database|Pool|Client|Redis)\s*\(|sqlite/
+const textsOf = (args: readonly Argument[]): readonly string[] => args.flatMap(({ values }) => values.flat())
+
+const addressElsewhere = /\b\w+:\/\/(?!localhost\b|127\.|0\.0\.0\.0|\[::1\])[\w[]/
+const sendingCall =
+  /\.(?:post|put|patch|post_form|upload_file|sendmail|send_message)$|\b(?:requests|httpx|axios)\.delete$/
+const sendingMethod = /^(?:POST|PUT|PATCH|DELETE)$/
+/** They send what they get besides the address. */
+const request = /(?:^|\.)(?:urlopen|Request)$/
+const mailServer = /(?:^|\.)(?:SMTP(?:_SSL)?|createTransport)$/
+
+function sends({ args, name }: CodeCall, code: string): boolean {
+  const texts = textsOf(args)
+  if (mailServer.test(name)) return !texts.some(isOwnAddress)
+  const isSending =
+    sendingCall.test(name) ||
+    texts.some((text) => sendingMethod.test(text)) ||
+    (request.test(name) &&
+      code.includes('urllib') &&
+      args.some((arg, index) => (arg.name ? arg.name === 'data' : index === 1)))
+  const addresses = texts.filter((text) => /^\w+:\/\//.test(text))
+  return isSending && (addresses.length > 0 ? addresses.join('\n') : code).search(addressElsewhere) >= 0
+}
+
+/** By the ending of the file. */
+const databaseFile = /^(?:\w+:\/{3})?(.+\.(?:db3?|sqlite3?|duckdb)|:memory:)$/
+const opensDatabase =
+  /(?:^|\.)(?:connect|createConnection|createPool|create_engine|Database(?:Sync)?|Pool|Client|MongoClient|Redis|from_url)$/
+const statement = /^\s*(?:select|with|insert|update|delete|drop|truncate|alter|create|merge|replace|copy|pragma)\s/i
 
 /** Code tells a database the same as the programs that come with it. */
-function changesOfDatabases(call: ProgramCall, code: string): readonly JudgedEffect[] {
-  if (!opensDatabase.test(code)) return []
-  const files = [...code.matchAll(databaseFile).take(mostNamed)].map(([, file = '']) => file)
-  const servers = [...code.matchAll(databaseServer).take(mostNamed)].map(([, address, name = '']) => address ?? name)
-  return files.length > 0
-    ? files.flatMap((file) => databaseEffects({ ...call, name: 'sqlite3', args: [file], input: code }))
-    : databaseEffects({ ...call, name: 'psql', args: servers, input: code })
+function changesOfDatabases(call: ProgramCall, code: string, calls: readonly CodeCall[]): readonly JudgedEffect[] {
+  const opening = calls.filter(({ name }) => opensDatabase.test(name)).flatMap(({ args }) => args)
+  if (!calls.some(({ name }) => opensDatabase.test(name))) return []
+  const statements = calls.flatMap(({ args }) => textsOf(args)).filter((text) => statement.test(text))
+  const input = statements.length > 0 ? statements.join(';\n') : code
+  const files = textsOf(opening).flatMap((text) => databaseFile.exec(text)?.[1] ?? [])
+  if (files.length > 0)
+    return files.flatMap((file) => databaseEffects({ ...call, name: 'sqlite3', args: [file], input }))
+  // Without statements, it may be any other server.
+  const isTold = statements.length > 0 || /mongo|redis/i.test(code)
+  const args = opening.flatMap((arg) =>
+    textsOf([arg]).map((text) => (arg.name === 'host' && isTold ? `host=${text}` : text)),
+  )
+  return databaseEffects({ ...call, name: 'psql', args, input })
 }
 
 const starting =
-  /\b(?:system|popen|subprocess\.\w+|(?:exec|spawn)(?:File)?Sync|spawn|execFile|passthru|shell_exec)\s*\(?|(?<![.\w])(?:run|exec|Popen)\(|\|\s*(?=")/g
-const nextText = /[\s,[]*[bfr]?(["'`])((?:\\.|(?!\1)[^\\\n])*)\1/y
+  /(?:^|\.)(?:system|popen\w*|(?:exec|spawn)(?:File)?Sync|spawn|execFile|execa\w*|passthru|shell_exec|subprocess\.\w+|create_subprocess_\w+|(?:require|child_process|cp)\.exec)$|^(?:run|exec|Popen|check_call|check_output|\|)$/
 const mostCommands = 50
 
 /** Command lines that code gives to the shell, and programs that it starts with their arguments. */
-function commandsIn(code: string): readonly string[] {
-  return [...code.matchAll(starting).take(mostCommands)].flatMap(({ 0: all, index }) => {
-    const words: string[] = []
-    nextText.lastIndex = index + all.length
-    for (let text = nextText.exec(code); text && words.length < mostCommands; text = nextText.exec(code))
-      // What the code fills in, nobody knows.
-      words.push(text[2]!.replace(/\\(["'`])/g, '$1').replace(/[$#]?\{[^{}]*\}/g, '$1'))
-    return words.length > 0 ? words.join(' ') : []
-  })
+function commandsIn(calls: readonly CodeCall[]): readonly string[] {
+  const lines = calls
+    .filter(({ name }) => starting.test(name))
+    .flatMap(({ args }) => {
+      const [first, ...others] = args.filter((arg) => !arg.name && arg.values.length > 0)
+      return (first?.values ?? []).map((value) => lineOf([value, ...others.map(({ values }) => values[0]!)].flat()))
+    })
+  return [...new Set(lines)].filter(Boolean).slice(0, mostCommands)
 }
+
+/** What code puts in counts as a name that it has found. Where that stands alone, it is as good as any. */
+function lineOf([program = '', ...args]: readonly string[]): string {
+  if (program === gap) return ''
+  // Behind a whole line stand settings.
+  const words = /\s/.test(program) ? [program] : [program, ...args.map((arg) => (arg === gap ? 'name' : quoted(arg)))]
+  return words.join(' ').replaceAll(gap, '$?')
+}
+const quoted = (word: string) => (/^[\w@%+=:,./*-]+$/.test(word) ? word : `"${word.replace(/["\\$`]/g, '\\$&')}"`)
 
 const sendingNames = /^(publish|deploy|release|push|upload)(?:\.\w+)?$/
 
