@@ -78,7 +78,7 @@ test('the last turn can be taken back, but never what somebody else has written 
   host = await startTestHost({
     answers: [
       ['Hello.'],
-      [write('a.txt'), write('b.txt'), run('ls'), run('touch c.txt')],
+      [write('a.txt'), write('b.txt'), run('ls'), run('echo c > c.txt'), run('touch /no/such/place')],
       ['Done.'],
       [{ until: new Promise(() => {}) }],
     ],
@@ -93,7 +93,7 @@ test('the last turn can be taken back, but never what somebody else has written 
   expect(await runPromise(revertLastTurn(host.ctx))).toEqual({ ok: true, skippedFiles: [], commands: [] })
   const reverted = heard(host.ctx, 'reverted')
   setConversation(host.ctx, 'two') // in another window
-  const commands = ['touch c.txt']
+  const commands = ['touch /no/such/place']
   expect(await runPromise(revertLastTurn(host.ctx, { conversationId: 'one' }))).toEqual({
     ok: true,
     skippedFiles: [b],

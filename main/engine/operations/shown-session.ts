@@ -1,16 +1,16 @@
 import { Deferred, Effect } from 'effect'
 import type { EngineSessionMessage } from '#platform/engine/index.ts'
 import type { BackgroundJobRecord } from '#shared/contracts/agent-work.ts'
-import { textOf } from '#shared/json/fields.ts'
 import { typedPrompt, withoutRecall } from '#shared/text/prompt-context.ts'
-import { mayChangeThings } from '../../harness/core/checking-commands.ts'
+import { conversationContainer } from '../bindings.ts'
 import type { EngineHostContext } from '../context.ts'
 import { withFastAnswer } from '../events/fast-answers.ts'
-import { describeToolCall, toolCallEnd } from '../events/tool-call.ts'
 import { readTranscript } from '../events/transcript.ts'
 import { bindConversation, newConversationMetadata, sessionFolder, sessionOf } from '../sessions.ts'
+import { callsIn, changedHost, doneBeyondUndo } from './beyond-undo.ts'
 import { syncConversationMirror } from './conversation-mirror.ts'
 import { outcomeOf, Refusal, shownSession } from './outcome.ts'
+import { noteStaged } from './staged-files.ts'
 
 /** Puts a summary in the place of the shown session's older messages. A running turn does it between two steps. */
 export const compactSession = Effect.fnUntraced(function* (ctx: EngineHostContext, conversationId?: string) {
@@ -46,6 +46,12 @@ const hasNewAnswer = (transcript: readonly EngineSessionMessage[]) =>
   transcript.findLastIndex(({ type }) => type === 'assistant') >
   transcript.findLastIndex(({ type }) => type === 'compaction')
 
+/** Or about to be: what counts prompts from the end would take the one before for that which is still on its way. */
+function isAtWork(ctx: EngineHostContext, sessionID: string): boolean {
+  const { conversationId, turn } = sessionOf(ctx, sessionID)
+  return turn !== null || ctx.options.isPromptWaiting?.(conversationId) === true
+}
+
 export interface Fork {
   /** Of the copy, which becomes a conversation of its own. Without it, it takes the place of the original in its conversation. */
   readonly conversationId?: string
@@ -62,9 +68,7 @@ export const forkSession = Effect.fnUntraced(function* (
 ) {
   const { engine, sessionID } = yield* shownSession(ctx, 'No active session to fork.', originalId)
   // Nobody could stop it any more: the conversation would be the copy's.
-  if (ctx.sessions.get(sessionID)?.turn) {
-    return yield* new Refusal({ message: 'Cannot fork while a turn is running.' })
-  }
+  if (isAtWork(ctx, sessionID)) return yield* new Refusal({ message: 'Cannot fork while a turn is running.' })
   const prompts = promptsBelow > 0 ? (yield* engine.sessions.context({ sessionID })).filter(isPrompt) : []
   if (prompts.length < promptsBelow) return yield* new Refusal({ message: 'This reply is no longer there.' })
   const { conversationId: original, cwd, isForeign, model } = sessionOf(ctx, sessionID)
@@ -104,16 +108,15 @@ export interface Undoing {
 
 /**
  * Takes back the last prompt of a session and what followed it. `skippedFiles` are left alone, since somebody else has
- * changed the same places, and what `commands` have changed stays. Until something new is said, all of it can be put back.
+ * changed the same places, and what `commands` did beyond the project stays. Until something new is said, all of it can be put
+ * back.
  */
 export const revertLastTurn = Effect.fnUntraced(function* (
   ctx: EngineHostContext,
   { files = true, conversationId, prompt: shown }: Undoing = {},
 ) {
   const { engine, sessionID } = yield* shownSession(ctx, 'No active session to revert.', conversationId)
-  if (ctx.sessions.get(sessionID)?.turn) {
-    return yield* new Refusal({ message: 'Cannot revert while a turn is running.' })
-  }
+  if (isAtWork(ctx, sessionID)) return yield* new Refusal({ message: 'Cannot revert while a turn is running.' })
   const transcript = yield* engine.sessions.context({ sessionID })
   const prompt = transcript.findLast(isPrompt)
   const keepsWords = shown !== undefined
@@ -126,12 +129,16 @@ export const revertLastTurn = Effect.fnUntraced(function* (
   if ([...ctx.jobs.values()].some((job) => job.status === 'running' && isOfTurn(job))) {
     return yield* new Refusal({ message: 'Something still runs in the background. Stop it to revert.' })
   }
-  const turn = transcript.slice(transcript.indexOf(prompt))
-  const [host] = turn.flatMap(changedHosts)
+  const calls = transcript.slice(transcript.indexOf(prompt)).flatMap(callsIn)
+  const host = calls.map(changedHost).find(Boolean)
   if (host) return yield* new Refusal({ message: `This turn has changed things on ${host}. They can't be undone.` })
+  const folder = sessionFolder(ctx, sessionID)
+  const unstage = files ? yield* Effect.promise(() => noteStaged(folder)) : undefined
   const staged = { sessionID, messageID: prompt.id, files, ...(keepsWords && { keepsWords }) }
   const { skippedFiles } = yield* engine.sessions.revert.stage(staged)
-  return { skippedFiles, commands: turn.flatMap(commandsIn) }
+  yield* Effect.promise(async () => unstage?.())
+  const isInContainer = conversationContainer(ctx, sessionOf(ctx, sessionID).conversationId) !== null
+  return { skippedFiles, commands: yield* Effect.promise(() => doneBeyondUndo(calls, folder, isInContainer)) }
 }, outcomeOf)
 
 /** The agent gets it without a command in front, and a picture alone with words of the program. */
@@ -141,32 +148,9 @@ function isSamePrompt(message: EngineSessionMessage, shown: string): boolean {
   return typed ? kept !== '' && typed.endsWith(kept) : Boolean(prompt?.files?.length)
 }
 
-/** The other computers on which the agent has changed something. Nobody keeps there what was before. */
-function changedHosts(message: EngineSessionMessage): string[] {
-  if (message.type !== 'assistant') return []
-  const hasRun = commandsIn(message).length > 0
-  return message.content.flatMap((part) => {
-    if (part.type !== 'tool' || part.state.status !== 'completed') return []
-    const hasChanged = part.name === 'shell' ? hasRun : ['write', 'edit'].includes(part.name)
-    return (hasChanged && textOf(part.state.metadata?.remoteHostLabel)) || []
-  })
-}
-
-/** What the agent has run, but for what only looks. */
-function commandsIn(message: EngineSessionMessage): string[] {
-  if (message.type !== 'assistant') return []
-  return message.content.flatMap((part) => {
-    if (part.type !== 'tool' || part.state.status === 'streaming') return []
-    const { command } = describeToolCall(part.name, part.state.input)
-    const hasRun = part.state.status !== 'error' || !toolCallEnd(part.state).isRefused
-    // What another agent changes in the project itself, nobody keeps.
-    const isOther = part.name === 'delegate_agent' && part.state.input.mode === 'in_place'
-    return hasRun && (isOther || (part.name === 'shell' && mayChangeThings(command))) ? [command] : []
-  })
-}
-
 export const putBackTurn = Effect.fnUntraced(function* (ctx: EngineHostContext, conversationId?: string) {
   const { engine, sessionID } = yield* shownSession(ctx, 'There is nothing to put back.', conversationId)
+  if (isAtWork(ctx, sessionID)) return yield* new Refusal({ message: 'Cannot revert while a turn is running.' })
   return yield* engine.sessions.revert.undo({ sessionID })
 }, outcomeOf)
 

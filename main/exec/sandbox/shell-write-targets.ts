@@ -1,11 +1,14 @@
 import path from 'node:path'
-import { listGitDirtyPaths } from '../../base/git/git.ts'
+import { slashed } from '#platform/engine/index.ts'
 import { fingerprintFile } from '../../harness/core/tracked-files.ts'
 import { isInside } from '../workspace/paths.ts'
+import { lookForBoth } from '../workspace/shared-looks.ts'
+import type { UnsavedFiles } from '../workspace/unsaved-files.ts'
 
 /** The files that a command may change, as they were before it. All paths are seen from the folder, with "/". */
 export interface ShellWriteTargets {
-  readonly dirtyPaths: readonly string[]
+  /** Absent without git: there any file could be one. */
+  readonly dirtyPaths?: readonly string[]
   /** Differs as soon as a file does; "" for one that isn't there. */
   readonly fileStates: ReadonlyMap<string, string>
 }
@@ -15,8 +18,6 @@ interface Command {
   readonly command: string
 }
 
-/** More than are looked at: when some are clean again, others take their places. */
-const knownDirty = 1000
 const lookedAtDirty = 64
 const lookedAtTracked = 64
 const lookedAtNamed = 32
@@ -40,12 +41,11 @@ export async function snapshotShellWriteTargets({
   command,
   trackedRelPaths,
 }: Command & { readonly trackedRelPaths: readonly string[] }): Promise<ShellWriteTargets> {
-  const dirtyPaths = await listGitDirtyPaths(cwd, knownDirty)
-  const tracked = trackedRelPaths
-    .slice(0, lookedAtTracked)
-    .map((file) => file.replaceAll('\\', '/').replace(/^\.\//, ''))
-  const candidates = [...dirtyPaths.slice(0, lookedAtDirty), ...tracked, ...extractShellCommandWritePaths(command, cwd)]
-  return { dirtyPaths, fileStates: await statesOf(cwd, candidates) }
+  const dirtyPaths = dirtyPathsIn(await lookForBoth('before', cwd, command))
+  const tracked = trackedRelPaths.slice(0, lookedAtTracked).map((file) => slashed(file).replace(/^\.\//, ''))
+  const dirty = dirtyPaths?.slice(0, lookedAtDirty) ?? []
+  const candidates = [...dirty, ...tracked, ...extractShellCommandWritePaths(command, cwd)]
+  return { ...(dirtyPaths && { dirtyPaths }), fileStates: await statesOf(cwd, candidates) }
 }
 
 /** Files that the command has changed or made. Deleted ones don't count. */
@@ -59,9 +59,13 @@ export async function diffShellWriteTargets({
   /** Had changed before the session. */
   readonly initialDirtyPaths: ReadonlySet<string>
 }): Promise<readonly string[]> {
-  const dirtyNow = await listGitDirtyPaths(cwd, lookedAtDirty)
-  const candidates = [...before.fileStates.keys(), ...dirtyNow, ...extractShellCommandWritePaths(command, cwd)]
-  const wasDirty = (file: string) => before.dirtyPaths.includes(file) || initialDirtyPaths.has(file)
+  const dirtyNow = before.dirtyPaths ? dirtyPathsIn(await lookForBoth('after', cwd, command)) : undefined
+  const candidates = [
+    ...before.fileStates.keys(),
+    ...(dirtyNow?.slice(0, lookedAtDirty) ?? []),
+    ...extractShellCommandWritePaths(command, cwd),
+  ]
+  const wasDirty = (file: string) => before.dirtyPaths?.includes(file) || initialDirtyPaths.has(file)
   const states = [...(await statesOf(cwd, candidates))]
   return states
     .filter(
@@ -69,6 +73,12 @@ export async function diffShellWriteTargets({
         state && (before.fileStates.has(file) ? before.fileStates.get(file) !== state : !wasDirty(file)),
     )
     .map(([file]) => file)
+}
+
+/** Files that git has in another form, or not at all. */
+function dirtyPathsIn({ files, folder, heads }: UnsavedFiles): readonly string[] | undefined {
+  if (heads.size === 0) return
+  return [...files].flatMap(([file, kind]) => (kind === '!' ? [] : path.posix.relative(folder, file)))
 }
 
 async function statesOf(cwd: string, files: readonly string[]): Promise<Map<string, string>> {
@@ -91,6 +101,6 @@ function fileNamed(name: string, cwd: string): string | undefined {
   if (!name || name.startsWith('-') || name.includes('://') || name.length > longestName) return
   const file = path.resolve(cwd, name)
   if (!isInside(path.resolve(cwd), file)) return
-  const fromFolder = path.relative(cwd, file).replaceAll(path.sep, '/')
+  const fromFolder = slashed(path.relative(cwd, file))
   return skippedFolders.includes(fromFolder.split('/')[0]!) ? undefined : fromFolder
 }

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import path from 'node:path'
 import type { Duplex } from 'node:stream'
+import { slashed } from '#platform/engine/tools/resolve-links.ts'
 import { booleanOf, type JsonRecord, numberOf, parseRecord, textOf } from '#shared/json/fields.ts'
 import { asError } from '../../base/as-error.ts'
 import { readLines } from '../runner/protocol.ts'
@@ -106,5 +107,5 @@ export function mapPathToGuest(given: string, workspaceRoot: string): string {
   if (!isInside(workspaceRoot, file)) {
     throw new Error(`Refused: Cowork guest tool path "${given}" escapes mounted workspace "${workspaceRoot}".`)
   }
-  return path.posix.join(guestRoot, path.relative(workspaceRoot, file).replaceAll(path.sep, '/'))
+  return path.posix.join(guestRoot, slashed(path.relative(workspaceRoot, file)))
 }

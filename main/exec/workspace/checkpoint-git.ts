@@ -1,8 +1,9 @@
-import { access, copyFile, mkdir, mkdtemp, rm, stat, utimes } from 'node:fs/promises'
+import { access, mkdir, mkdtemp, rm } from 'node:fs/promises'
 import path from 'node:path'
 import type { GitBusyState } from '#shared/ipc/calls/git.ts'
 import { type GitResult, runGit } from '../../base/git/git.ts'
 import { withoutHooks } from '../../base/git/harmless-git.ts'
+import { copyIndex } from './index-copy.ts'
 
 /** What checkpoints need of git, and why they can't have it. */
 
@@ -109,16 +110,4 @@ export async function withIndexCopy<Result>(
   } finally {
     await rm(temporary, { recursive: true, force: true }).catch(() => {})
   }
-}
-
-/**
- * Git doubts its notes about files that changed at the time of the index or later, and reads them. So the copy must not
- * be younger than its original.
- */
-async function copyIndex(from: string, to: string): Promise<void> {
-  const stats = await stat(from).catch(() => undefined)
-  if (!stats) return // nothing was ever staged
-  await copyFile(from, to)
-  const seconds = Math.floor(stats.mtimeMs / 1000)
-  await utimes(to, seconds, seconds)
 }

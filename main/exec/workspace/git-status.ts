@@ -8,6 +8,8 @@ import { linesOf, readSmallText } from './workspace-file.ts'
 const listedFiles = 250
 /** The first look at a huge repository on a slow disk. Cut off, it would seem that nothing has changed. */
 const patience = 60_000
+/** In bytes, of the names in one. */
+const largestNewFolder = 64 * 1024
 /** Git doesn't count the lines of files that it doesn't know. */
 const countedUntrackedFiles = 50
 
@@ -27,7 +29,7 @@ export async function readGitStatus(cwd: string): Promise<GitStatusSnapshot> {
     git('diff', '--cached', '--numstat', '-z'),
   ])
   const lines = parseLineCounts(counts.filter(({ ok }) => ok).map(({ stdout }) => stdout))
-  const entries = parseStatus(status.stdout).map(({ file, ...change }): GitFileChange => {
+  const entries = (await withNewFiles(cwd, parseStatus(status.stdout))).map(({ file, ...change }): GitFileChange => {
     return { path: seenFrom(prefix, file), ...change, additions: 0, deletions: 0, ...lines.get(file) }
   })
   const files = await countUntrackedLines(cwd, await markFolders(cwd, entries))
@@ -42,6 +44,26 @@ export async function readGitStatus(cwd: string): Promise<GitStatusSnapshot> {
 }
 
 const sum = (numbers: readonly number[]) => numbers.reduce((total, number) => total + number, 0)
+
+/** Puts the files of new folders in their places. A large one stays a folder. */
+async function withNewFiles(cwd: string, entries: readonly StatusEntry[]): Promise<readonly StatusEntry[]> {
+  const lists = entries.map(async (entry) => {
+    if (!entry.file.endsWith('/')) return [entry]
+    const question = [
+      'ls-files',
+      '--others',
+      '--exclude-standard',
+      '--full-name',
+      '-z',
+      '--',
+      `:(top,literal)${entry.file}`,
+    ]
+    const { ok, stdout } = await runGit(cwd, question, { timeoutMs: patience, maxOutputBytes: largestNewFolder })
+    const names = ok ? stdout.split('\0').filter(Boolean) : []
+    return names.length > 0 ? names.map((file) => ({ ...entry, file })) : [entry]
+  })
+  return (await Promise.all(lists)).flat().slice(0, listedFiles)
+}
 
 /** Git names files from the repository's root. A folder keeps the "/" at its end. */
 function seenFrom(prefix: string, file: string): string {

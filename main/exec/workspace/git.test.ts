@@ -51,19 +51,22 @@ test('lists what has changed, as it is called from the working folder', async ()
   await git('add', 'app')
   write('app/größe.ts', 'one\nthree\nfour\n')
   write('app/notes.md', 'a\nb\n')
-  write('drafts/a.md', 'a')
+  write('drafts/[a] b.md', 'a')
+  await git('init', 'work/clone')
+  write('work/clone/a', 'a')
   write('app/image.png', 'a\0b')
 
   const folder = path.join(repository, 'app')
   const status = await readGitStatus(folder)
-  expect(status).toMatchObject({ isGitRepo: true, cwd: folder, branch: 'main', totalAdditions: 4, totalDeletions: 3 })
+  expect(status).toMatchObject({ isGitRepo: true, cwd: folder, branch: 'main', totalAdditions: 5, totalDeletions: 3 })
   expect(linesOf(status)).toEqual([
     'modified größe.ts staged unstaged +2 -1',
     'deleted ../gone.ts  unstaged +0 -2',
     'renamed ../new.ts staged  +0 -0',
     'untracked image.png  unstaged +0 -0',
     'untracked notes.md  unstaged +2 -0',
-    'untracked ../drafts/  unstaged +0 -0',
+    'untracked ../drafts/[a] b.md  unstaged +1 -0',
+    'untracked ../work/clone/  unstaged +0 -0',
   ])
   expect(status.files.at(-1)?.isDirectory).toBe(true)
   expect(await readGitStatus(root)).toMatchObject({ isGitRepo: false, branch: '', files: [] })

@@ -1,5 +1,6 @@
 import { homedir } from 'node:os'
 import path from 'node:path'
+import { slashed } from '#platform/engine/tools/resolve-links.ts'
 import { type JsonRecord, recordOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { commandRefusal } from './command-confinement.ts'
 import { isInside, realPathOf } from './paths.ts'
@@ -85,4 +86,4 @@ async function isUnderAny(prefixes: readonly string[], file: string): Promise<bo
   return folders.some((folder) => isInside(folder, target!))
 }
 
-const withoutStars = (file: string) => file.replace(/\/\*+$/, '') || '/'
+const withoutStars = (file: string) => slashed(file).replace(/\/\*+$/, '') || '/'

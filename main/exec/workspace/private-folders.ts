@@ -1,4 +1,5 @@
 import path from 'node:path'
+import { slashed } from '#platform/engine/tools/resolve-links.ts'
 import { isInside } from './paths.ts'
 
 export interface Surroundings {
@@ -38,9 +39,10 @@ export function findBroadPath(named: string, around: Surroundings): string | und
 function isBroad(file: string, { workspace, home, guardsPrivateFolders }: Surroundings): boolean {
   const homeFolder = path.resolve(home)
   if (isInside(path.resolve(workspace), file)) return false
-  if (broadFolders.includes(file) || file === homeFolder) return true
+  // On Windows each drive has a root.
+  if (broadFolders.includes(file) || file === path.dirname(file) || file === homeFolder) return true
   if (!guardsPrivateFolders || !isInside(homeFolder, file)) return false
-  const fromHome = path.relative(homeFolder, file).replaceAll('\\', '/').toLowerCase()
+  const fromHome = slashed(path.relative(homeFolder, file)).toLowerCase()
   return privateParents.includes(fromHome) || privateFolders.some((folder) => `${fromHome}/`.startsWith(`${folder}/`))
 }
 

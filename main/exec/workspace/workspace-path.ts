@@ -1,5 +1,6 @@
 import { realpath } from 'node:fs/promises'
 import path from 'node:path'
+import { slashed } from '#platform/engine/tools/resolve-links.ts'
 import { isInside } from './paths.ts'
 
 export interface WorkspacePath {
@@ -14,7 +15,7 @@ export async function resolveWorkspacePath(folder: string, named: string): Promi
     const root = await realpath(folder)
     const absPath = await realpath(path.resolve(root, named.replace(/^[\\/]+/, '')))
     if (!isInside(root, absPath)) return
-    return { absPath, relPath: path.relative(root, absPath).replaceAll(path.sep, '/') }
+    return { absPath, relPath: slashed(path.relative(root, absPath)) }
   } catch {
     return
   }

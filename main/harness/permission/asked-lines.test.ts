@@ -13,6 +13,7 @@ const plain = [
   ...['grep -rn --include="*.ts" "from \'/x" src | wc -l', "awk '{print $1, $NF}' a | sort | uniq -c | sort -rn"],
   ...["sed 's/a b/c/g' a | tail -n +3", 'jq .scripts a.json', 'ls nothing || echo "none: \\$5"', 'du -sh src; ps aux'],
   ...["awk -F, '$3 > 1 {print $1}' a", 'test -f a && cat a || true', 'cut -d: -f1 a 2>&1 | tr a-z A-Z', 'rg /api src'],
+  ...["# It's all there\nls\n  # and here\npwd", 'grep "a$" a', 'git diff task#012 -- a'],
   ...['uptime; ss -tlnp', 'systemctl status a | head', 'journalctl -u a --since today', 'docker ps; crontab -l'],
 ]
 
@@ -24,7 +25,7 @@ const changing = [
   ...['ls | xargs cat', 'find . -exec cat {} +', "sh -c 'ls'", 'time ls', 'nice ls', 'env A=1 ls', 'command ls'],
   ...['A=1 ls', 'ls > a', 'ls >> a', 'ls &', '(ls)', 'for i in a b; do ls; done', './ls', 'npm test', 'python3 -c 1'],
   ...['ls 2>&1x', 'cat <a >b', 'if ls; then ls; fi', '[ -f a ]', 'make', 'npm install', 'tsc --noEmit'],
-  ...['journalctl --rotate', 'ss -K', 'ip addr flush a', 'dmesg -C'],
+  ...['journalctl --rotate', 'ss -K', 'dmesg -C'],
   // Options that do more.
   ...['sort -oa b', 'sort --outp=a b', 'rg --pre=x a', 'rg -z a', 'sed -ee a', "sed -n 'w b' a", 'sed -i s/a/b/ a'],
   ...[
@@ -101,6 +102,7 @@ const changing = [
   ],
   ...["python3 -c \"import subprocess; subprocess.run(['npm', 'test'])\"", 'awk \'{print > "b"}\' a'],
   ...["python3 -c \"for f in os.listdir('src'): p = 'src' + '/' + f; open(p, 'a')\""],
+  'eval "$(conda shell.bash hook)" && conda activate a && npm test',
   // Names that can't be empty, or do no harm then.
   ...['rm -rf "$(pwd)/dist"', 'cd $(git rev-parse --show-toplevel) && rm -rf dist', 'cd none && rm -rf *'],
 ]
@@ -118,10 +120,13 @@ const hostile = [
   ],
   ...['sort -o ../other/a a', 'rm -rf "$DIR"/*', 'cd ../other && rm -r .', 'find .. -delete', "sed 'w ../other/a' a"],
   ...[`f=...x; rm -r "\${f%.x}/other"`, 'for d in ../*/; do (cd "$d" && rm a); done', 'make -C ../other clean'],
+  'conda() { ls; }; eval "$(conda shell.bash hook)"',
   // Names that turn out empty.
+  'rm -rf "$(ls | grep none)/usr"',
   ...['OUT=$(ls | grep none); rm -rf "$OUT"/*', 'cd $(ls | grep none) && rm -rf *', 'local D=dist; rm -rf "$D"/*'],
   // What others work with.
   ...['kill -9 -1', 'kill $(pgrep node)', 'ps aux | grep node | xargs kill', "psql -c 'drop database a'"],
+  'ip addr flush a',
   // Keys.
   ...[
     'cat *.txt',

@@ -1,6 +1,8 @@
 import { homedir } from 'node:os'
+import path from 'node:path'
 import { Effect } from 'effect'
 import type { PermissionEvaluateEvent } from '#platform/engine/index.ts'
+import { textOf } from '#shared/json/fields.ts'
 import { runGit } from '../../base/git/git.ts'
 import { sessionState } from '../../base/session-state.ts'
 import type { CallEffect } from '../../exec/effects/judged-effect.ts'
@@ -8,9 +10,10 @@ import { placesElsewhere, placesHere } from '../../exec/effects/places.ts'
 import { secretFolders } from '../../exec/sandbox/host-shell-sandbox.ts'
 import type { HarnessPluginContext } from '../context.ts'
 import { isShellTool } from '../core/tool-calls.ts'
-import { madeByAgents } from './agents-files.ts'
-import { type CallPlace, type EffectOfCall, effectsOfCall } from './effects-of-call.ts'
+import { rootOf } from '../session/subagents.ts'
+import { type CallPlace, type EffectOfCall, effectsOfCall, sameAsWriting } from './effects-of-call.ts'
 import { ofForeignAddresses } from './foreign-addresses.ts'
+import { madeFiles } from './made-files.ts'
 import { isTold } from './told.ts'
 
 interface Mood {
@@ -68,9 +71,11 @@ const enclosedActions = [
 
 const allowed = sessionState(() => ({ commands: new Set<string>() }))
 
-/** Whether the person has ordered or allowed the command that is about to start. */
-export const isAllowedByPerson = (sessionId: string, command: string): boolean =>
-  allowed.peek(sessionId)?.commands.has(command) ?? false
+/** Whether the person has ordered or allowed the command that is about to start in a folder. */
+export const isAllowedByPerson = (sessionId: string, command: string, cwd: string): boolean =>
+  allowed.peek(sessionId)?.commands.has(inFolder(command, cwd)) ?? false
+
+const inFolder = (command: string, cwd: string) => `${path.resolve(cwd)}\0${command}`
 
 /**
  * Decides about a tool call: it runs, or the person is asked, and why. What the rules forbid stays forbidden. `free` are
@@ -87,9 +92,10 @@ export async function decide(
   event.effect = 'allow'
   if (enclosedActions.includes(action) && isEnclosed(harness, sessionID)) return
 
+  const place = await placeOf(harness, sessionID, free)
   const mood = { asks: harness.host.asksBeforeActions(), foreign: await hasForeignText(harness, event) }
   const effects = [
-    ...(await effectsOfCall(harness, event, await placeOf(harness, sessionID, free))),
+    ...(await effectsOfCall(harness, event, place)),
     ...(mood.foreign ? await ofForeignAddresses(harness, event) : []),
   ]
   const said = harness.host.saidByPerson(sessionID)
@@ -114,10 +120,14 @@ export async function decide(
     // The command only starts when the answer is yes. An order for one part takes no other out of the sandbox.
     const isAllowed = isSaved || questions.length > 0 || !harness.cfg.hostShellSandbox
     const isWhole = isAllowed || effects.every((effect) => effect.effect.startsWith('looks') || isOrdered(effect))
-    for (const command of resources) wanted.length > 0 && isWhole ? commands.add(command) : commands.delete(command)
+    const cwd = path.resolve(harness.sessionCwd(sessionID), textOf(event.metadata.cwd) ?? '.')
+    for (const command of resources.map((each) => inFolder(each, cwd)))
+      wanted.length > 0 && isWhole ? commands.add(command) : commands.delete(command)
   }
   if (!isAsked) return
   event.effect = 'ask'
+  // In a sandbox it couldn't write there.
+  if (isShellTool(action) && !harness.cfg.hostShellSandbox) event.sameAs = sameAsWriting(questions, place.places)
   const isLong = resources.some((resource) => resource.length > seenAtOnce || resource.split('\n').length > linesAtOnce)
   event.reasons = [...new Set(reasonsFor(questions, mood, goals.reasons, isLong))]
 }
@@ -165,18 +175,17 @@ const isEnclosed = ({ host, neighbours }: HarnessPluginContext, sessionId: strin
   host.getSessionContainer(sessionId) !== null || (neighbours.isInVm?.(sessionId) ?? false)
 
 async function placeOf(harness: HarnessPluginContext, sessionId: string, free: readonly string[]): Promise<CallPlace> {
-  const begun = await beginOf(harness, sessionId)
+  const made = madeFiles(harness, sessionId)
   const remote = harness.host.getSessionRemoteExecution?.(sessionId)
-  const isOfAgents = madeByAgents(harness, sessionId)
-  if (remote) return { begun, cwd: remote.cwd, isOfAgents, places: placesElsewhere([remote.cwd]), isHere: false }
+  if (remote) return { cwd: remote.cwd, made, places: placesElsewhere([remote.cwd]), isHere: false }
   const cwd = harness.sessionCwd(sessionId)
-  return { begun, cwd, isOfAgents, places: placesHere([cwd, ...free], secretFolders(homedir()), begun), isHere: true }
+  const begun = await beginOf(harness, sessionId)
+  return { cwd, made, places: placesHere([cwd, ...free], secretFolders(homedir()), begun), isHere: true }
 }
 
-/** A subagent belongs to the chat that has started it. */
-async function beginOf(harness: HarnessPluginContext, sessionID: string): Promise<number> {
-  const { parentID, time } = await Effect.runPromise(harness.engine.session.get({ sessionID }))
-  return parentID ? beginOf(harness, parentID) : time.created
+async function beginOf({ engine }: HarnessPluginContext, sessionId: string): Promise<number> {
+  const sessionID = await rootOf(engine, sessionId)
+  return (await Effect.runPromise(engine.session.get({ sessionID }))).time.created
 }
 
 /** What a server has said itself doesn't stand against it. */

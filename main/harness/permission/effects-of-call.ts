@@ -1,19 +1,20 @@
 import path from 'node:path'
 import { Effect } from 'effect'
-import type { PermissionEvaluateEvent } from '#platform/engine/index.ts'
+import { gitBash, type PermissionEvaluateEvent } from '#platform/engine/index.ts'
 import { EXTERNAL_AGENTS } from '#shared/contracts/external-agents.ts'
 import { type JsonRecord, listOf, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { effectsOfCommand } from '../../exec/effects/effects-of-command.ts'
+import { folderAt } from '../../exec/effects/folder.ts'
 import type { JudgedEffect } from '../../exec/effects/judged-effect.ts'
-import { changesGit, holdsKeys, kindOfPlace, type Places } from '../../exec/effects/places.ts'
+import { isPattern } from '../../exec/effects/key-places.ts'
+import { changesGit, holdsKeys, kindOfPlace, type Places, resolvedPlace } from '../../exec/effects/places.ts'
 import { isPlain } from '../../exec/effects/plain-line.ts'
 import { isInside } from '../../exec/workspace/paths.ts'
 import type { HarnessPluginContext } from '../context.ts'
 import { isShellTool } from '../core/tool-calls.ts'
 import { isLocalProvider } from '../prompt/model-label.ts'
 import { isHarmlessRepository } from './harmless-repository.ts'
-import { filesToKeep } from './kept-files.ts'
-import { withLosses } from './losses.ts'
+import { type Project, withLosses } from './kept-files.ts'
 
 export interface EffectOfCall extends JudgedEffect {
   /** A saved answer could cover more than it was given for. */
@@ -21,15 +22,9 @@ export interface EffectOfCall extends JudgedEffect {
 }
 
 /** Where the session works. */
-export interface CallPlace {
-  readonly cwd: string
-  readonly places: Places
+export interface CallPlace extends Project {
   /** Its files lie on this computer, where git can be asked about them. */
   readonly isHere: boolean
-  /** When the chat began. */
-  readonly begun: number
-  /** Whether its agents were at work at a time. */
-  readonly isOfAgents: (time: number) => Promise<boolean>
 }
 
 /** They work on the program's own notes, or make calls that are judged by themselves. */
@@ -38,7 +33,11 @@ const innerTools: readonly string[] = [
   ...['memory_remember', 'memory_revise', 'memory_forget', 'memory_search', 'search_conversations'],
   ...['get_dynamic_tools', 'call_dynamic_tool', 'execute_batch', 'workspace_map', 'read_pdf'],
 ]
+/** In characters, of a text that may name files. */
+const longestNaming = 2000
 const looks: readonly EffectOfCall[] = [{ effect: 'looks' }]
+/** "Always" for one limit would allow any. */
+const settingLimits = ['rsi_onboard', 'rsi_start', 'rsi_set_cap']
 const readsKeys: EffectOfCall = { effect: 'private', eachTime: true }
 
 /** What a call does, by what its tool says of it. */
@@ -63,11 +62,10 @@ export async function effectsOfCall(
         return action === 'grep' && holdsKeys(place.places, file) ? [readsKeys] : looks
       })
     case 'edit':
-    case 'write':
-      return askingForLosses(
-        resources.flatMap((file) => changing(file, place)),
-        place,
-      )
+    case 'write': {
+      const effects = resources.flatMap((file) => changing(file, place))
+      return place.isHere ? withLosses(effects, place) : effects
+    }
     case 'webfetch':
       return [{ effect: 'changes' }]
     case 'subagent':
@@ -76,9 +74,10 @@ export async function effectsOfCall(
       return ofDelegation(event, place)
   }
   if (action.startsWith(`mcp.${EXTERNAL_AGENTS}.`)) return [ofOutsideAgent(recordOf(metadata.input) ?? {})]
-  if (action.startsWith('mcp.')) return [await ofServer(harness, action)]
+  if (action.startsWith('mcp.')) return ofServer(harness, event, place)
   if (metadata.readOnly === true) return looks
-  return [{ effect: action.startsWith('rsi_') ? 'spends' : 'leaves' }]
+  if (!action.startsWith('rsi_')) return [{ effect: 'leaves' }]
+  return [{ effect: 'spends', ...(settingLimits.includes(action) && { eachTime: true }) }]
 }
 
 async function ofCommands(
@@ -87,7 +86,9 @@ async function ofCommands(
   place: CallPlace,
 ): Promise<readonly EffectOfCall[]> {
   const { isHere, places } = place
-  const cwd = path.resolve(place.cwd, textOf(event.metadata.cwd) ?? '.')
+  const cwd = placeFrom(place, textOf(event.metadata.cwd) ?? '.')
+  // Without the bash of Git they run in a shell that reads them otherwise.
+  if (isHere && process.platform === 'win32' && !gitBash()) return [{ effect: 'unclear', eachTime: true }]
   const judged = event.resources.flatMap((command) => [
     ...effectsOfCommand(command, cwd, places),
     // What can't be read without doubt counts as a change.
@@ -95,44 +96,60 @@ async function ofCommands(
   ])
   // A saved answer knows the command, not the folder in which it runs.
   const isAway = kindOfPlace(places, cwd) !== 'own'
-  const effects = judged.map(
-    (each): EffectOfCall => (isAway && !each.effect.startsWith('looks') ? { ...each, eachTime: true } : each),
-  )
+  const effects = judged.map((each): EffectOfCall => {
+    const isOnce = isAway
+      ? !each.effect.startsWith('looks')
+      : each.effect === 'changesOutside' && isInGit(each.endangers)
+    return isOnce ? { ...each, eachTime: true } : each
+  })
   if (!isHere) return effects
   const isStrict = harness.host.asksBeforeActions() || harness.cfg.hostShellSandbox
-  return askingForLosses(isStrict ? await withLooks(effects) : effects, { ...place, cwd })
-}
-
-/** Only what neither "Undo" nor git brings back is lost. */
-async function askingForLosses(effects: readonly EffectOfCall[], place: CallPlace): Promise<readonly EffectOfCall[]> {
-  if (!place.isHere) return effects
-  const { unkept } = await filesToKeep(effects, place.cwd, place.places)
-  return withLosses(effects, place, unkept)
+  return withLosses(isStrict ? await withLooks(effects) : effects, place)
 }
 
 /** What another agent does, and the check that its work has to pass: what that changes, nobody keeps. */
 async function ofDelegation({ metadata }: PermissionEvaluateEvent, place: CallPlace): Promise<readonly EffectOfCall[]> {
   const { mode, verifyCommand } = recordOf(metadata.input) ?? {}
   const check = trimmedTextOf(verifyCommand)
-  const judged = check ? await withLosses(effectsOfCommand(check, place.cwd, place.places), place) : []
+  const judged = check ? await withLosses(effectsOfCommand(check, place.cwd, place.places), place, false) : []
   return [mode === 'in_place' ? inProject : handsOver, ...judged.map((each) => ({ ...each, eachTime: true }) as const)]
 }
 
-const looking = (file: string, { cwd, places }: CallPlace): readonly EffectOfCall[] => {
-  const kind = kindOfPlace(places, path.resolve(cwd, file))
+/** An absolute one, as the computer on which the session works names it. */
+const placeFrom = ({ cwd, places }: CallPlace, name: string) =>
+  resolvedPlace(path.isAbsolute(name) ? name : `${cwd}/${name}`, places)
+
+const looking = (file: string, call: CallPlace): readonly EffectOfCall[] => {
+  const kind = kindOfPlace(call.places, placeFrom(call, file))
   if (kind === 'private') return [readsKeys]
   return kind === 'outside' ? [{ effect: 'looksOutside' }] : looks
 }
 
-const changing = (file: string, { cwd, places }: CallPlace): readonly EffectOfCall[] => {
-  const place = path.resolve(cwd, file)
+const changing = (file: string, call: CallPlace): readonly EffectOfCall[] => {
+  const { places } = call
+  const place = placeFrom(call, file)
   const kind = kindOfPlace(places, place)
   if (kind === 'private') return [{ effect: 'changesOutside' }, readsKeys]
   const files = [places.follow(place)]
-  if (kind === 'own') return [{ effect: 'changes', touches: files, endangers: files }, ...changesGit(place)]
-  // "Always" allows the whole folder: here also the files that shells and other programs begin with.
-  const holdsHome = isInside(path.dirname(place), places.home)
-  return [{ effect: 'changesOutside', ...(holdsHome && { eachTime: true }) }]
+  const inGit = changesGit(place).map((each) => ({ ...each, eachTime: true }) as const)
+  if (kind === 'own') return [{ effect: 'changes', endangers: files }, ...inGit]
+  return [{ effect: 'changesOutside', ...(isObeyed(files, places) && { eachTime: true }) }]
+}
+
+/** Whatever is written there may start a program. */
+const isInGit = (files: readonly string[] = []) => files.some((file) => file.includes('/.git/'))
+
+/** "Always" allows the whole folder: in some also what shells and other programs begin with, or what git runs. */
+const isObeyed = (files: readonly string[], { home }: Places) =>
+  isInGit(files) || files.some((file) => isInside(path.dirname(file), home))
+
+/** Where a command only puts text into files elsewhere, it does what `write` does: one answer holds for both. */
+export function sameAsWriting(effects: readonly EffectOfCall[], places: Places): PermissionEvaluateEvent['sameAs'] {
+  const files = [...new Set(effects.flatMap(({ endangers = [] }) => endangers))]
+  const isWhole = effects.every(({ effect, isWriting }) => effect === 'changesOutside' && isWriting)
+  if (!isWhole || files.length === 0 || files.some(isPattern) || isObeyed(files, places)) return
+  const folders = new Set(files.map((file) => `${path.dirname(file)}/*`))
+  return { action: 'write', resources: files, save: [...folders] }
 }
 
 const handsOver: EffectOfCall = { effect: 'handsOver' }
@@ -150,12 +167,25 @@ function ofSubagent(harness: HarnessPluginContext, { metadata, sessionID }: Perm
 }
 
 /** A server that can't tell what only reads is asked about as if it wrote. */
-async function ofServer({ engine, mcp }: HarnessPluginContext, action: string): Promise<EffectOfCall> {
+async function ofServer(
+  { engine, mcp }: HarnessPluginContext,
+  { action, metadata }: PermissionEvaluateEvent,
+  { cwd, places }: CallPlace,
+): Promise<readonly EffectOfCall[]> {
   const known = mcp.free.has(action) || mcp.asking.has(action)
   const tools = known ? [] : await Effect.runPromise(engine.tool.list())
   const isReading =
     mcp.free.has(action) || tools.some(({ options }) => options?.permission === action && options.readOnly)
-  return { effect: isReading ? 'changes' : 'leaves' }
+  const { kindOf } = folderAt(cwd, places)
+  const words = textsIn(metadata.input).flatMap((text) => text.replaceAll('file://', '').match(/[^\s"'`]+/g) ?? [])
+  if (words.some((word) => kindOf(word) === 'private')) return [readsKeys]
+  return [isReading ? { effect: 'changes' } : { effect: 'leaves', reason: 'Its server may change or send something.' }]
+}
+
+/** However deep they stand. Long ones are no names. */
+function textsIn(input: unknown): readonly string[] {
+  if (typeof input === 'string') return input.length > longestNaming ? [] : [input]
+  return typeof input === 'object' && input !== null ? Object.values(input).flatMap(textsIn) : []
 }
 
 /** Git only looks where a repository brings nothing along that it would run. */

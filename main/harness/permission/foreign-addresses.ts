@@ -4,7 +4,7 @@ import { textOf } from '#shared/json/fields.ts'
 import type { HarnessPluginContext } from '../context.ts'
 import { isShellTool } from '../core/tool-calls.ts'
 import { readToolOutputFile, taintSourcesIn } from '../core/tool-results.ts'
-import { rootOf } from './agents-files.ts'
+import { rootOf } from '../session/subagents.ts'
 import type { EffectOfCall } from './effects-of-call.ts'
 
 const address = /\b(?:https?:\/\/)?(?:[\w-]+\.)+[\w-]+(?::\d+)?\/[^\s'"`<>|;\\)]*|\bhttps?:\/\/[^\s'"`<>|;\\)]+/gi

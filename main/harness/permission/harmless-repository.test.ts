@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { mkdir, mkdtemp, rm, symlink, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, realpath, rm, symlink, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
@@ -28,4 +28,22 @@ test.each([
     await writeFile(path.join(folder, file), '')
   }
   expect(await isHarmlessRepository(folder)).toBe(isHarmless)
+})
+
+test('one with a submodule is as harmless as that', async () => {
+  const folder = await realpath(await mkdtemp(path.join(tmpdir(), 'vantrel-repository-')))
+  onTestFinished(() => rm(folder, { recursive: true }))
+  const [outer, inner] = ['outer', 'inner'].map((name) => path.join(folder, name)) as [string, string]
+  const git = (...args: string[]) =>
+    execFileSync('git', ['-c', 'user.name=A', '-c', 'user.email=a@b.example', ...args], { stdio: 'pipe' })
+  for (const each of [outer, inner]) git('init', '-q', each)
+  git('-C', inner, 'commit', '-q', '--allow-empty', '-m', 'first')
+  git('-C', outer, '-c', 'protocol.file.allow=always', 'submodule', 'add', '-q', inner, 'lib')
+  expect(await isHarmlessRepository(outer)).toBe(true)
+  for (const setting of ['core.fsmonitor', 'core.worktree']) {
+    const former = setting === 'core.worktree' ? '../../../lib' : 'false'
+    git('--git-dir', `${outer}/.git/modules/lib`, 'config', setting, inner)
+    expect(await isHarmlessRepository(outer)).toBe(false)
+    git('--git-dir', `${outer}/.git/modules/lib`, 'config', setting, former)
+  }
 })

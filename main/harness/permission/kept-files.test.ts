@@ -1,93 +1,140 @@
+import { execFileSync } from 'node:child_process'
 import { mkdir, mkdtemp, realpath, rm, symlink, truncate, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
+import { slashed } from '#platform/engine/index.ts'
 import { effectsOfCommand } from '../../exec/effects/effects-of-command.ts'
 import { placesHere } from '../../exec/effects/places.ts'
-import { filesToKeep } from './kept-files.ts'
+import { filesToKeep, withLosses } from './kept-files.ts'
 
-async function startKeeping(files: readonly string[]) {
+const large = 11_000_000
+
+// On a busy machine a look may take longer than a command waits for it.
+beforeAll(() => void vi.useFakeTimers({ toFake: ['setTimeout'] }))
+afterAll(() => void vi.useRealTimers())
+
+async function project(files: readonly string[]) {
   const cwd = await realpath(await mkdtemp(path.join(tmpdir(), 'vantrel-kept-')))
   onTestFinished(() => rm(cwd, { recursive: true }))
-  for (const name of files) {
-    await mkdir(path.dirname(path.join(cwd, name)), { recursive: true })
-    await writeFile(path.join(cwd, name), name)
+  const write = async (names: readonly string[], size?: number) => {
+    for (const name of names) {
+      await mkdir(path.dirname(path.join(cwd, name)), { recursive: true })
+      await writeFile(path.join(cwd, name), name)
+      if (size) await truncate(path.join(cwd, name), size)
+    }
   }
-  /** The files that are kept before such a line runs. Behind an `!` others would be lost. */
+  await write(files)
+  const git = (...args: string[]) =>
+    execFileSync('git', ['-c', 'user.name=A', '-c', 'user.email=a@b.example', ...args], { cwd, stdio: 'pipe' })
+  const made = new Set<string>()
+  const place = {
+    cwd,
+    places: placesHere([cwd], []),
+    made: { note: async () => {}, has: async (file: string) => made.has(path.relative(cwd, file)) },
+  }
+  const judged = (line: string) => effectsOfCommand(line, cwd, place.places)
+  const kept = (line: string) => filesToKeep(line, judged(line), place)
+  /** The files that a line names. Behind a `+` stand the others that are kept before it runs. */
   const keep = async (line: string) => {
-    const places = placesHere([cwd], [])
-    const { isWhole, paths } = await filesToKeep(effectsOfCommand(line, cwd, places), cwd, places)
-    return [...(isWhole ? [] : ['!']), ...paths.map((file) => path.relative(cwd, file)).toSorted()].join(' ')
+    const { paths, unnamed } = await kept(line)
+    const shown = (names: readonly string[]) => names.map((file) => slashed(path.relative(cwd, file))).toSorted()
+    return [...shown(paths), ...(unnamed ? ['+', ...shown(unnamed)] : [])].join(' ')
   }
-  return { cwd, keep }
+  /** Of these lines, those by which something is lost for good. */
+  const losing = async (lines: readonly string[], keeps = true) => {
+    const effects = await Promise.all(lines.map((line) => withLosses(judged(line), place, keeps)))
+    return lines.filter((_, index) => effects[index]!.some(({ effect }) => effect === 'loses'))
+  }
+  return { cwd, git, keep, kept, losing, made, write }
 }
 
-test('what a line names and changes is kept before it starts', async () => {
-  const files = [
-    'draft',
-    'notes',
-    '.env',
-    'src/a.ts',
-    'src/b.ts',
-    'src/inner/c.rtf',
-    'src/log',
-    'src/a.log',
-    'dist/a.js',
-  ]
-  const { cwd, keep } = await startKeeping([...files, 'old/.git/config', 'old/a', 'study.db', 'live.db', 'live.db-wal'])
+test('what a line names is kept before it starts, and all that git lacks if it may change more', async () => {
+  const { cwd, git, keep, write } = await project(['draft', 'notes', '.env', 'src/a.ts', 'src/log', 'dist/a.js'])
   await symlink('draft', path.join(cwd, 'link'))
   const expected = {
     'echo short > draft': 'draft',
-    'echo more >> link; cat notes': 'draft',
-    'npm test > new 2>&1': 'new',
+    'echo more >> link; cat notes': 'draft link',
     'cp notes draft': 'draft',
     'cp notes src': 'src/notes',
     "sed -i s/a/b/ draft 'src/a.ts'": 'draft src/a.ts',
-    'rm -r src dist .env': '.env src/a.ts src/b.ts src/inner/c.rtf src/log',
-    'find . -name "*.rtf" -delete': 'src/inner/c.rtf',
+    'rm -r src dist .env': '.env dist/a.js src/a.ts src/log',
+    'find . -name "*.ts" -delete': 'src/a.ts',
     'for f in draft notes src/a.ts; do rm "$f"; done': 'draft notes src/a.ts',
-    'git restore draft': 'draft',
-    // What a new place has got may be the only copy.
-    'mv draft new': 'draft',
-    'mv draft notes': 'draft notes',
-    'mv draft src': 'draft',
-    // Code.
-    "python3 - <<'END'\np = 'draft'\ntext = open(p).read()\nopen(p, 'w').write(text)\nEND": 'draft',
-    "python3 -c \"import os; os.remove('draft'); print(open('notes').read())\"": 'draft',
-    "node -e \"fs.writeFileSync('a.md', fs.readFileSync('notes'))\"": 'a.md',
-    "python3 -c \"t = pd.read_csv('notes'); t.to_csv('src/a.log')\"": 'src/a.log',
-    "python3 - <<'END'\nfor f in Path('src').rglob('*.rtf'):\n    f.write_text('')\nEND": 'src/inner/c.rtf',
-    "python3 - <<'END'\nhere = 'src'\nfor f in ['a.ts', 'b.ts']:\n    os.remove(os.path.join(here, f))\nEND":
-      'a.ts b.ts src/a.ts src/b.ts',
-    "python3 -c \"sqlite3.connect('study.db').execute('drop table a')\"": 'study.db',
-    "python3 -c \"source = 'notes'; t = pd.read_csv(source); t.to_csv('src/a.log')\"": 'src/a.log',
-    'node -e "const d = \'src\'; for (const f of fs.readdirSync(d)) fs.rmSync(path.join(d, f))"':
-      'src/a.ts src/b.ts src/inner/c.rtf src/log',
-    "python3 -c \"for a, b, files in os.walk('src'): [open(a + '/' + f, 'w') for f in files]\"":
-      'src/a.log src/a.ts src/b.ts src/inner/c.rtf src/log',
-    "node -e \"for (const f of fs.readdirSync('dist')) fs.writeFileSync('dist/' + f, '')\"": 'dist/a.js',
-    'mogrify -resize 9x src/*.log': '9x src/a.log',
-    "patch -p1 <<'END'\n--- a/src/a.ts\n+++ b/src/a.ts\n@@ -1 +1 @@\nEND": 'src/a.ts',
-    // Names that another command finds.
-    "find . -name '*.rtf' | grep -v old | xargs sed -i s/a/b/": 'src/inner/c.rtf',
-    'for f in $(grep -rl a src --include="*.ts"); do sed -i s/a/b/ "$f"; done': 'src/a.ts src/b.ts',
-    'for d in $(find . -name inner); do rm "$d"/*; done': '!',
-    'for f in $(cat notes); do rm "$f"; done': '!',
-    'cat src/* > all; rm $(cat notes)': '! all',
-    // What would come back broken, or not at all.
-    'rm link': '!',
-    'rm -r old': '!',
-    'sqlite3 live.db "drop table a"': '!',
-    'git reset --hard': '!',
+    'mv draft new': 'draft new',
+    'mv draft src; touch made': 'draft made src/draft',
+    'tar -cf a.tar notes --remove-files': 'a.tar notes',
     'rm .git/index.lock': '',
+    'wc notes': '',
   }
   const found = await Promise.all(Object.keys(expected).map(async (line) => [line, await keep(line)]))
   expect(Object.fromEntries(found)).toEqual(expected)
+  await rm(path.join(cwd, 'link'))
+  git('init', '-q')
+  git('add', 'notes', 'src')
+  git('commit', '-qm', 'first')
+  await write(['other'])
+  await writeFile(path.join(cwd, 'notes'), 'more')
+  const all = '.env dist/a.js draft notes other'
+  expect(await keep('sh a.sh')).toBe(`+ ${all}`)
+  expect(await keep('rm $(cat list)')).toBe(`+ ${all}`)
+  expect(await keep('sed -i.bak s/a/b/ src/a.ts')).toBe(`src/a.ts + ${all}`)
+  expect(await keep("awk '{print > $1}' draft")).toBe(`+ ${all}`)
+  expect(await keep('mv src source')).toBe(`source src/a.ts src/log + ${all}`)
+  expect(await keep('make > other')).toBe('other + .env dist/a.js draft notes')
+  expect(await keep('git checkout -f')).toBe('notes + .env dist/a.js draft other')
 })
 
-test('a large file is only named, and not moved onto another', async () => {
-  const { cwd, keep } = await startKeeping(['large', 'draft'])
-  await truncate(path.join(cwd, 'large'), 11_000_000)
-  const lines = ['rm large', '> large', 'echo more >> large', 'mv large new', 'mv large draft']
-  expect(await Promise.all(lines.map(keep))).toEqual(['! large', '! large', 'large', 'large', '! large'])
+test('what a line makes under a name with stars or in a new folder is found afterwards', async () => {
+  const { cwd, kept } = await project(['a.md', 'b.md'])
+  const lines = [`for f in *.md; do mv "$f" "\${f%.md}.txt"; done`, 'mkdir new && mv *.txt new']
+  for (const [index, line] of lines.entries()) {
+    const { findOthers } = await kept(line)
+    execFileSync('sh', ['-c', line], { cwd })
+    const made = ['a.txt', 'b.txt'].map((name) => path.join(cwd, index ? 'new' : '', name))
+    const found = (await findOthers?.()) ?? []
+    expect(found.map((file) => file.path).toSorted()).toEqual(made.map(slashed))
+  }
+})
+
+test('only what neither git nor the copies have is lost', async () => {
+  const { git, losing, made, write } = await project(['a.txt', 'src/a.ts', 'data/a.csv', '.gitignore'])
+  await write(['disc.iso', 'data/b.iso', 'dist/c.iso', 'made.iso', 'known.iso'], large)
+  made.add('made.iso')
+  const ofLarge = ['rm disc.iso', 'rm *.iso', 'rm -r data', "find . -name 'b.*' -delete", 'cp a.txt disc.iso']
+  const ofNone = ['rm a.txt', 'rm -r src dist', 'rm made.iso', 'mv disc.iso new', 'echo >> disc.iso', 'rm none']
+  const lines = [...ofLarge, ...ofNone, 'sort -o disc.iso a.txt', 'rm known.iso', 'sed -i s/a/b/ {known,none}.iso']
+  expect(await losing(lines)).toEqual(lines.filter((line) => !ofNone.includes(line)))
+  git('init', '-q')
+  git('add', 'known.iso', 'a.txt')
+  git('commit', '-qm', 'first')
+  expect(await losing(lines)).toEqual([...ofLarge, 'sort -o disc.iso a.txt'])
+  // As of another agent's command.
+  expect(await losing(['rm a.txt', 'rm src/a.ts', 'rm -r dist'], false)).toEqual(['rm src/a.ts'])
+  expect(await losing(['rm -rf .git', 'git stash drop'])).toHaveLength(2)
+})
+
+test("git's own ways to throw work away follow the same rule", async () => {
+  const { cwd, git, losing, write } = await project(['inner/a', 'b.iso'])
+  git('init', '-q')
+  git('add', '.')
+  git('commit', '-qm', 'first')
+  await write(['new'])
+  await writeFile(path.join(cwd, 'inner/a'), 'more')
+  const changing = [
+    'git reset --hard',
+    'git checkout -f',
+    'git switch -f a',
+    'git rebase --abort',
+    'git -C inner reset --hard',
+  ]
+  const lines = [...changing, 'git clean -fd', 'git clean -fdx']
+  expect(await losing(lines)).toEqual([])
+  expect(await losing(lines, false)).toEqual(lines)
+  await write(['c.iso'], large)
+  // Git leaves new files alone there.
+  const restoring = ['git restore .', 'git checkout -- b.iso']
+  expect(await losing([...lines, ...restoring])).toEqual(['git clean -fd', 'git clean -fdx'])
+  await write(['b.iso'], large)
+  expect(await losing([...lines, ...restoring, 'git restore inner'])).toEqual([...lines, ...restoring])
 })

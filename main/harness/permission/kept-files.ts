@@ -1,107 +1,233 @@
-import { constants } from 'node:fs'
-import { access, lstat } from 'node:fs/promises'
+import { constants, type Dirent } from 'node:fs'
+import { access, lstat, opendir } from 'node:fs/promises'
 import path from 'node:path'
-import type { KeptFiles } from '#platform/engine/index.ts'
-import type { JudgedEffect } from '../../exec/effects/judged-effect.ts'
-import { isPattern } from '../../exec/effects/key-places.ts'
+import { type KeptFiles, slashed } from '#platform/engine/index.ts'
+import type { Discarded, JudgedEffect } from '../../exec/effects/judged-effect.ts'
+import { isPattern, patternOf } from '../../exec/effects/key-places.ts'
 import type { Places } from '../../exec/effects/places.ts'
+import { detectGitLayout } from '../../exec/sandbox/git-layout.ts'
 import { isInside } from '../../exec/workspace/paths.ts'
-import { entriesBelow, filesBehind, madeAnew } from './losses.ts'
+import { forgetLooks, lookForBoth } from '../../exec/workspace/shared-looks.ts'
+import {
+  areUnsaved,
+  changedSince,
+  filesAt,
+  isMadeAnew,
+  largestKept,
+  madeAnew,
+  mostKept,
+  unsavedFiles,
+} from '../../exec/workspace/unsaved-files.ts'
+import type { MadeFiles } from './made-files.ts'
 
-/** Of a command. */
-const [mostFiles, mostBytes] = [500, 10 * 1024 * 1024]
+/** In bytes, of a command. */
+const mostBytes = 100 * 1024 ** 2
+const mostEntries = 50_000
+/** Before work is thrown away, a command waits longer for git than others do. */
+const patienceMs = 20_000
 
-interface ChosenFiles extends KeptFiles {
-  /** The effects whose files "Undo" won't bring back. */
-  readonly unkept: readonly JudgedEffect[]
-}
-
-/** The files that a command names and changes, as far as "Undo" can bring them back. */
-export async function filesToKeep(effects: readonly JudgedEffect[], cwd: string, places: Places): Promise<ChosenFiles> {
-  const kept = new Map<string, number>()
-  const unkept: JudgedEffect[] = []
-  const others: string[] = []
-  const alike = Map.groupBy(effects, ({ endangers, touches }) => JSON.stringify([endangers, touches]))
-  // What would be lost comes first.
-  for (const group of [...alike.values()].toSorted(([one], [other]) => countLost(other) - countLost(one))) {
-    const files = await filesOf(group, { cwd, places })
-    // All of them or none: what is moved onto another file may be the only copy.
-    const isKept = files !== undefined && !(countLost(group[0]) > 0 && files.some(isLarge)) && hasRoom(kept, files)
-    if (!isKept) {
-      unkept.push(...group)
-      others.push(...(files?.map((file) => file.path) ?? group[0]?.touches?.filter((name) => !isPattern(name)) ?? []))
-    }
-    for (const file of files ?? []) if (isKept || isLarge(file)) kept.set(file.path, isLarge(file) ? 0 : file.size)
-  }
-  const unkeptPaths = others.filter((file) => !kept.has(file))
-  const isUntold = effects.some(({ effect }) => effect === 'loses' || effect === 'unclear')
-  return { paths: [...kept.keys()], isWhole: unkept.length === 0 && !isUntold, unkept, unkeptPaths }
-}
-
-const countLost = (judged?: JudgedEffect) => judged?.endangers?.length ?? 0
-
-interface FoundFile {
-  readonly path: string
-  readonly size: number
-}
-
-/** The engine doesn't keep such a file either, but tells that it was changed. */
-const isLarge = ({ size }: FoundFile) => size > mostBytes
-
-function hasRoom(kept: ReadonlyMap<string, number>, files: readonly FoundFile[]): boolean {
-  const more = files.filter((file) => !kept.has(file.path) && !isLarge(file))
-  const bytes = [...kept.values(), ...more.map(({ size }) => size)].reduce((sum, size) => sum + size, 0)
-  return kept.size + more.length <= mostFiles && bytes <= mostBytes
-}
-
-interface Workplace {
+/** Where a chat works. */
+export interface Project {
   readonly cwd: string
   readonly places: Places
+  readonly made: MadeFiles
 }
 
-/** All files that effects with the same names touch. Nothing when one of them can't be kept. */
-async function filesOf(alike: readonly JudgedEffect[], workplace: Workplace): Promise<FoundFile[] | undefined> {
-  const names = alike[0]?.touches ?? []
-  const isSweeping = alike.some((judged) => judged.isSweeping)
-  // Some names only the shell knows, and keys stay where they are.
-  if (countLost(alike[0]) > names.length || alike.some(({ effect }) => effect === 'private')) return
-  const files: string[] = []
-  for (const name of names) {
-    // Git keeps its own, and a lock that came back would be in its way.
-    if (name.includes('/.git/')) continue
-    const found = isPattern(name) ? await filesBehind(name, workplace.places) : [name]
-    if (!found) return
-    for (const file of found)
-      for await (const each of filesAt(file, isSweeping || !isPattern(name), workplace))
-        if (files.push(each) > mostFiles) return
+/**
+ * What "Undo" is to bring back after a command: the files that it names, and unless it is known to change no others, all
+ * that git couldn't give back.
+ */
+export async function filesToKeep(
+  command: string,
+  effects: readonly JudgedEffect[],
+  project: Project,
+): Promise<KeptFiles> {
+  const { cwd, made } = project
+  const changes = effects.filter(({ effect }) => !looking.includes(effect))
+  if (changes.length === 0) return { paths: [] }
+  const { discarded, named, unlisted } = await filesOf(changes, project)
+  const paths = [...new Set([...discarded.files, ...named.files.keys()])]
+  const missing = paths.filter((file) => named.files.get(file) === '')
+  const begun = Date.now()
+  const isCopying = changes.every(({ endangers, isCopying }) => endangers || isCopying)
+  if (changes.every(({ endangers }) => endangers) && named.isWhole && unlisted.length === 0) {
+    forgetLooks(cwd, command)
+    return {
+      paths,
+      isCopying,
+      async findOthers() {
+        await made.note(missing, begun)
+        // A name may stand for more by now: `mkdir new; mv *.md new`.
+        const now = await filesOf(changes, project)
+        return [...now.named.files.keys()].filter((file) => !paths.includes(file)).map((file) => ({ path: file }))
+      },
+    }
   }
+  const before = await lookForBoth('before', cwd, command)
+  forgetLooks(cwd, command)
+  // Git may have what there is no room for.
+  const unsavedFirst = Map.groupBy(paths, (file) => before.files.has(file) || missing.includes(file))
+  const kept = new Set([...(unsavedFirst.get(true) ?? []), ...(unsavedFirst.get(false) ?? [])].slice(0, mostKept))
+  const others = [...before.files.keys()].filter((file) => !kept.has(file))
+  return {
+    paths: [...kept],
+    unnamed: others.slice(0, mostKept - kept.size),
+    isCopying,
+    isPartial: !before.isWhole || kept.size + others.length > mostKept,
+    async findOthers() {
+      // Where there were too many files without git, a second look tells nothing.
+      const isVain = !before.isWhole && before.heads.size === 0
+      const now = isVain ? before : await lookForBoth('after', cwd, command)
+      const changed = await changedSince(before, now)
+      const isNew = (place: string) => !before.leftOut.includes(place)
+      const news = changed.flatMap((file) => (file.before === undefined ? file.path : []))
+      await made.note([...missing, ...news, ...now.leftOut.filter(isNew)], begun)
+      return changed
+    },
+  }
+}
+
+const looking: readonly string[] = ['looks', 'looksOutside', 'private'] satisfies JudgedEffect['effect'][]
+
+/**
+ * Adds to the effects when work is lost for good: a file that the command replaces or deletes, and that neither git nor the
+ * copies for "Undo" have, if the chat's agents haven't made it. Where `keeps` is false, nobody makes copies.
+ */
+export async function withLosses(
+  effects: readonly JudgedEffect[],
+  project: Project,
+  keeps = true,
+): Promise<readonly JudgedEffect[]> {
+  const endangering = effects.filter(({ discards, endangers, isSparing }) => !isSparing && (discards || endangers))
+  if (endangering.length === 0) return effects
+  const { cwd, made, places } = project
+  const folder = places.follow(cwd)
+  const { discarded, named, names, unlisted } = await filesOf(endangering, project)
+  const layout = await detectGitLayout(folder)
+  const root = layout.kind === 'non_git' ? folder : layout.repoRoot
+
+  const withoutCopies = async (files: readonly string[]) => {
+    const unkept = await unkeptOf(files, keeps)
+    const own = await Promise.all(unkept.map(async (file) => isMadeAnew(file, root) || (await made.has(file))))
+    return unkept.filter((file, index) => !own[index] && isInside(root, file))
+  }
+  const isDiscarded = !keeps || !discarded.isWhole || (await withoutCopies(discarded.files)).length > 0
+  const judged = effects.map((each): JudgedEffect => {
+    if (!each.discards) return each
+    return { ...each, effect: isDiscarded ? 'loses' : each.effect === 'loses' ? 'deletes' : each.effect }
+  })
+
+  const isProjectDeleted = endangering.some(
+    ({ effect, endangers = [] }) => effect === 'deletes' && endangers.some((file) => isInside(file, folder)),
+  )
+  const lost = [...(await withoutCopies([...named.files.keys(), ...named.leftOut])), ...unlisted]
+  const isLoss =
+    isProjectDeleted || (lost.length > 0 && (layout.kind === 'non_git' || (await areUnsaved(folder, names, lost))))
+  return isLoss ? [...judged, { effect: 'loses' }] : judged
+}
+
+/** What commands name, and what git throws away by them. */
+async function filesOf(effects: readonly JudgedEffect[], { cwd, places }: Project) {
+  const folder = places.follow(cwd)
+  const names = new Set<string>()
+  const found = new Set<string>()
+  const unlisted: string[] = []
+  for (const { discards, endangers = [], isSweeping } of effects) {
+    for (const name of discards ? [] : endangers) {
+      // Git keeps its own, and a lock that came back would be in its way.
+      if (name.includes('/.git/') || names.has(name)) continue
+      names.add(name)
+      const files = isPattern(name) ? await filesBehind(name, places) : [name]
+      for (const file of files ?? []) if (isSweeping || !isPattern(name) || !(await isFolder(file))) found.add(file)
+      if (!files && !isMadeAnew(name, folder)) unlisted.push(name.slice(0, name.search(/\/[^/]*[*?[{]/)))
+    }
+  }
+  const discarded = await Promise.all(
+    effects.flatMap(({ discards, endangers }) => (discards ? discardedBy(discards, endangers, places) : [])),
+  )
+  return {
+    names: [...names],
+    named: await filesAt(folder, [...found]),
+    /** Folders in which there is too much to look through. */
+    unlisted,
+    discarded: {
+      files: discarded.flatMap(({ files }) => files),
+      isWhole: discarded.every(({ isWhole }) => isWhole),
+    },
+  }
+}
+
+/** What a name with stars stands for, behind `**` at any depth. Nothing when it is too much to look through. */
+async function filesBehind(name: string, { filesNamed }: Places): Promise<readonly string[] | undefined> {
+  const [folder = '', wanted] = name.split('/**/')
+  if (wanted === undefined) return filesNamed(name)
+  if (wanted.includes('/')) return
+  const pattern = patternOf(wanted, true)
+  const found: string[] = []
+  let seen = 0
+  for await (const entry of entriesBelow(folder)) {
+    if (++seen > mostEntries) return
+    if (pattern.test(entry.name)) found.push(slashed(path.join(entry.parentPath, entry.name)))
+  }
+  return found
+}
+
+/** All that lies in a folder and in those within, but not in such as programs make anew. */
+async function* entriesBelow(folder: string): AsyncGenerator<Dirent> {
+  const inner: string[] = []
+  // What nobody may look into, no command empties.
+  const entries = await opendir(folder, { bufferSize: 500 }).catch(() => [])
+  for await (const entry of entries) {
+    if (entry.isDirectory() && !madeAnew.test(entry.name)) inner.push(path.join(folder, entry.name))
+    yield entry
+  }
+  for (const each of inner) yield* entriesBelow(each)
+}
+
+const isFolder = (file: string) =>
+  lstat(file).then(
+    (entry) => entry.isDirectory(),
+    () => false,
+  )
+
+/** In all of the repository: the chat may work in one of its folders. */
+async function discardedBy({ folder, kinds }: Discarded, names: readonly string[] | undefined, places: Places) {
+  const layout = await detectGitLayout(folder)
+  const look = await unsavedFiles(layout.kind === 'non_git' ? folder : layout.repoRoot, patienceMs)
+  const kindOf = (sign: string) => (sign === '?' ? 'new' : sign === '!' ? 'ignored' : 'changed')
+  const behind = async (name: string) =>
+    isPattern(name) ? ((await filesBehind(name, places)) ?? [look.folder]) : [name]
+  const named = names ? (await Promise.all(names.map(behind))).flat() : [look.folder]
+  const isMeant = (file: string) => named.some((place) => isInside(place, file))
+  const files = [...look.files].flatMap(([file, sign]) => (kinds.includes(kindOf(sign)) && isMeant(file) ? file : []))
+  // Changed ones are listed first.
+  const isWhole = look.isWhole || (kinds.join() === 'changed' && look.heads.size > 0 && files.length < mostKept)
+  return { files, isWhole }
+}
+
+/** Those that aren't copied: too large ones, folders and pipes, closed files, databases at work. */
+async function unkeptOf(files: readonly string[], keeps: boolean): Promise<readonly string[]> {
   const sizes = await Promise.all(files.map(sizeOf))
-  return sizes.includes(undefined) ? undefined : files.map((path, index) => ({ path, size: sizes[index]! }))
+  let bytes = 0
+  return files.filter((_, index) => {
+    const size = sizes[index]!
+    if (size === 'none') return false
+    if (size <= largestKept) bytes += size
+    return !keeps || size > largestKept || bytes > mostBytes
+  })
 }
 
-/** The file, or those in the folder but for what programs make anew. */
-async function* filesAt(file: string, takesFolders: boolean, { cwd }: Workplace): AsyncGenerator<string> {
-  const entry = await lstat(file).catch(() => undefined)
-  if (!entry?.isDirectory()) return yield file
-  if (!takesFolders || madeAnew.test(isInside(cwd, file) ? path.relative(cwd, file) : path.basename(file))) return
-  for await (const entry of entriesBelow(file)) {
-    // By its ending: a text may well be called `log`.
-    const isWanted = entry.isDirectory() ? entry.name === '.git' : !madeAnew.test(`*${path.extname(entry.name)}`)
-    if (isWanted) yield path.join(entry.parentPath, entry.name)
-  }
-}
-
-/** Nothing for what can't be kept: links, pipes, closed files and whole repositories. */
-async function sizeOf(file: string): Promise<number | undefined> {
+async function sizeOf(file: string): Promise<number | 'none'> {
   try {
     const entry = await lstat(file)
-    if (!entry.isFile()) return
+    if (entry.isSymbolicLink()) return 0
+    if (!entry.isFile()) return Number.POSITIVE_INFINITY
     await access(file, constants.R_OK)
-    // A database that is at work: without what lies beside it, it would come back broken.
+    // Without what lies beside it, a database would come back broken.
     const isInPieces = await Promise.all(['-wal', '-journal'].map((end) => isThere(file + end)))
-    return isInPieces.includes(true) ? undefined : entry.size
+    return isInPieces.includes(true) ? Number.POSITIVE_INFINITY : entry.size
   } catch (error) {
-    return (error as NodeJS.ErrnoException).code === 'ENOENT' ? 0 : undefined
+    return (error as NodeJS.ErrnoException).code === 'ENOENT' ? 'none' : Number.POSITIVE_INFINITY
   }
 }
 

@@ -92,7 +92,7 @@ test('the person is asked as the mood of the chat wants it', async () => {
   expect(await asksIn('delegate_agent', ['Tidy up'], { input: { mode: 'worktree_patch' } })).toBe('runs asks asks')
   expect(await asksIn('delegate_agent', ['Tidy up'], { input: { mode: 'in_place' } })).toBe('asks asks asks')
   expect(await asksIn('shell', ['rm draft'])).toBe('runs asks asks')
-  expect(await asksIn('shell', ['git reset --hard'])).toBe('asks asks asks')
+  expect(await asksIn('shell', ['git reset --hard'])).toBe('runs asks asks')
   await truncate(path.join(folder, 'draft'), 11_000_000)
   expect(await asksIn('shell', ['rm /tmp/a draft'])).toBe('asks asks asks')
   expect(await asksIn('shell', ['echo more >> draft; mv draft new'])).toBe('runs asks runs')
@@ -146,9 +146,11 @@ test('with asking on, an ordered commit and push need no question, however long 
 
 test('an order frees what was ordered, and not the rest of a line, from the sandbox', async () => {
   const isFree = async (hostShellSandbox: boolean, line: string) => {
-    const { ask, mood, sessionID } = await startAsking({ config: { hostShellSandbox } })
+    const { ask, folder, mood, sessionID } = await startAsking({ config: { hostShellSandbox } })
     mood.said = 'Run the tests and push it'
-    return [await ask('shell', [line]), isAllowedByPerson(sessionID, line)]
+    const answer = await ask('shell', [line])
+    expect(isAllowedByPerson(sessionID, line, path.join(folder, 'inner'))).toBe(false)
+    return [answer, isAllowedByPerson(sessionID, line, folder)]
   }
   expect(await isFree(true, 'npm test; git push')).toEqual(['allowed', false])
   expect(await isFree(true, 'ls && git push')).toEqual(['allowed', true])
@@ -171,8 +173,8 @@ test('a long command is told by what takes whole folders', async () => {
 
 test('"always" covers no other folder than the one in which it was said, and no loss', async () => {
   const { ask, folder } = await startAsking()
-  const reset = () => ask('shell', ['git reset --hard'], { save: ['git reset --hard'] })
-  expect([await reset(), await reset()]).toEqual(Array(2).fill('asked: It throws away work or data for good.'))
+  const clear = () => ask('shell', ['git stash clear'], { save: ['git stash clear'] })
+  expect([await clear(), await clear()]).toEqual(Array(2).fill('asked: It throws away work or data for good.'))
   const push = (cwd: string) => ask('shell', ['git push'], { save: ['git push'], metadata: { cwd } })
   const asked = 'asked: Something leaves this computer.'
   expect([await push(folder), await push(folder), await push('/srv')]).toEqual([asked, 'allowed', asked])
@@ -184,6 +186,17 @@ test('"always" covers no other folder than the one in which it was said, and no 
     expect.stringMatching(/^asked/),
     expect.stringMatching(/^asked/),
   ])
+})
+
+test('who may always write in a folder elsewhere may also let commands put text there', async () => {
+  const { ask, folder } = await startAsking()
+  await symlink('/srv/disk', path.join(folder, 'data'))
+  await writeFile(path.join(folder, 'a'), '')
+  const run = async (line: string) => (await ask('shell', [line], { save: [line] })).replace(/:.*/, '')
+  expect([await run('sort a > data/b'), await run('sort -o data/c a')]).toEqual(['asked', 'allowed'])
+  expect(await ask('write', ['/srv/disk/d'], { save: ['/srv/disk/*'] })).toBe('allowed')
+  const others = ['ln -s a data/c', 'cp a data/b', 'sort a > data/.git/config', 'sort a > data/.git/config']
+  for (const line of others) expect([line, await run(line)]).toEqual([line, 'asked'])
 })
 
 test('a server is asked for with the reason of the model, and its own answers void nothing', async () => {
@@ -199,4 +212,16 @@ test('a server is asked for with the reason of the model, and its own answers vo
   mood.foreign = ['mcp:docs', 'mcp:mail']
   expect(await write({ approvalReason: ' Mends a word. ' })).toContain('asked: [mcp.docs.write] Mends a word.')
   expect(await ask('mcp.docs.delete', [])).toContain('explicitly denied by policy')
+})
+
+test('what is always allowed covers neither keys nor other limits', async () => {
+  const { ask } = await startAsking()
+  const read = (file: string) =>
+    ask('mcp.files.read', ['read'], { save: ['read'], metadata: { input: { paths: [{ file }] } } })
+  expect(await read('notes.md')).toBe('asked: Its server may change or send something.')
+  expect(await read('other.md')).toBe('allowed')
+  expect(await read(path.join(homedir(), '.ssh/id_ed25519'))).toBe('asked: It reads keys or passwords.')
+  expect(await read('file://~/.m2/settings.xml')).toBe('asked: It reads keys or passwords.')
+  const limit = () => ask('rsi_set_cap', ['55'], { save: ['*'], metadata: { readOnly: false } })
+  expect([await limit(), await limit()]).toEqual(Array(2).fill('asked: It can cost money.'))
 })

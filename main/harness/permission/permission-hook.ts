@@ -1,6 +1,6 @@
 import path from 'node:path'
 import { Effect } from 'effect'
-import type { PermissionEvaluateEvent } from '#platform/engine/index.ts'
+import { type PermissionEvaluateEvent, slashed } from '#platform/engine/index.ts'
 import { textOf } from '#shared/json/fields.ts'
 import { isInside, realPathOf } from '../../exec/workspace/paths.ts'
 import { isElsewhere } from '../calls/call-scene.ts'
@@ -54,7 +54,9 @@ async function pathRefusal(
   places: ReturnType<typeof managedFolders>,
 ): Promise<string | undefined> {
   const cwd = await realPathOf(harness.sessionCwd(event.sessionID))
-  const named = event.resources.map((resource) => resource.replace(/\/\*+$/, '')).filter((name) => name && name !== '*')
+  const named = event.resources
+    .map((resource) => slashed(resource).replace(/\/\*+$/, ''))
+    .filter((name) => name && name !== '*')
   const [files, barred, own, free] = await Promise.all([
     realPaths(named.map((name) => path.resolve(cwd, name))),
     realPaths(places.barred),

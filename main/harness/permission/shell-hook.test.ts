@@ -1,11 +1,22 @@
 import { execFileSync } from 'node:child_process'
 import { mkdir, readdir, readFile, truncate, writeFile } from 'node:fs/promises'
 import path from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { Effect } from 'effect'
 import { expect, test } from 'vitest'
+import { slashed } from '#platform/engine/index.ts'
 import { startTestHarness } from '../harness.fixture.ts'
 
-const files = { 'draft.md': 'old\n', notes: 'notes\n', '.env': 'KEY=1\n', 'data/a/b.rtf': 'text\n' }
+const files = {
+  'draft.md': 'one\ntwo\nthree\n',
+  notes: 'notes\n',
+  'list.txt': 'b\na\nb\n',
+  '.env': 'KEY=1\n',
+  'data/a/b.rtf': 'text\n',
+  'src/a.ts': 'let a\n',
+  'tidy.sh': 'for f in draft.md src/a.ts; do echo "// tidy" > $f; done; rm list.txt',
+  Makefile: 'letters:\n\techo new > draft.md\n',
+}
 
 const lines = [
   'echo short > draft.md; echo KEY=2 > .env',
@@ -13,47 +24,79 @@ const lines = [
   'mv notes draft.md',
   'rm -r draft.md data .env',
   'find . -name "*.rtf" -delete; cat notes > new',
-  "node -e \"fs.writeFileSync('draft.md', 'short'); fs.rmSync('notes')\"",
   'cat data/a/* > all; rm -r data',
-  // What stands at a new place may be the only copy.
   'mv notes kept; mv data moved',
+  // What they do stands elsewhere.
+  'sh tidy.sh',
+  'make letters',
+  "node -e \"for (const f of fs.readdirSync('.')) if (!f.startsWith('.')) fs.renameSync(f, f + '.old')\"",
+  'iconv -f latin1 -t utf16 -o notes notes; sort -u -o list.txt list.txt',
 ]
 
-test('"Undo" brings back what commands have replaced, moved and deleted, and nobody was asked', async () => {
-  const answers = lines.flatMap((command) => [[{ call: 'shell', input: { command } }], ['Done.']])
-  const { ask, engine, events, folder, sessionID, transcript } = await startTestHarness({ answers })
+/** A harness in a folder with these files, and what takes its last turn back. */
+async function startWorking(commands: readonly string[]) {
+  const answers = commands.flatMap((command) => [[{ call: 'shell', input: { command } }], ['Done.']])
+  const started = await startTestHarness({ answers })
+  const { engine, folder, sessionID, transcript } = started
   for (const [name, text] of Object.entries(files)) {
     await mkdir(path.dirname(path.join(folder, name)), { recursive: true })
     await writeFile(path.join(folder, name), text)
   }
-  const read = () => Promise.all(Object.keys(files).map((name) => readFile(path.join(folder, name), 'utf8')))
-  const before = await readdir(folder)
-  for (const line of lines) {
-    await ask(line)
-    expect(await read().catch(() => [])).not.toEqual(Object.values(files))
+  const git = (...args: string[]) =>
+    execFileSync('git', ['-c', 'user.name=a', '-c', 'user.email=a@b.example', ...args], { cwd: folder, stdio: 'pipe' })
+  const undo = async () => {
     const messageID = (await transcript()).findLast(({ type }) => type === 'user')!.id
-    await Effect.runPromise(engine.sessions.revert.stage({ sessionID, messageID, files: true }))
-    expect(await read()).toEqual(Object.values(files))
+    return Effect.runPromise(engine.sessions.revert.stage({ sessionID, messageID, files: true }))
   }
-  expect((await readdir(folder)).toSorted()).toEqual([...before, 'kept', 'moved'].toSorted())
-  expect(events.filter(({ type }) => type === 'permission.asked')).toEqual([])
-})
+  const read = () =>
+    Promise.all(Object.keys(files).map((name) => readFile(path.join(folder, name), 'utf8').catch(() => 'gone')))
+  return { ...started, git, read, undo }
+}
 
-test('"Undo" names what a command has deleted when that is too much to be kept', async () => {
-  const answers = [[{ call: 'shell', input: { command: 'rm -r photos' } }], ['Done.']]
-  const { ask, engine, folder, sessionID, transcript } = await startTestHarness({ answers })
-  const photos = ['a.jpg', 'b.jpg'].map((name) => path.join(folder, 'photos', name))
-  await mkdir(path.join(folder, 'photos'))
-  for (const photo of photos) {
-    await writeFile(photo, '')
-    await truncate(photo, 6_000_000)
-  }
-  // Git has them, so nobody is asked.
-  for (const words of ['init -q', 'add .', '-c user.name=a -c user.email=a commit -qm a']) {
-    execFileSync('git', ['-C', folder, ...words.split(' ')])
-  }
-  await ask('Delete the photos.')
-  const messageID = (await transcript()).findLast(({ type }) => type === 'user')!.id
-  const undone = await Effect.runPromise(engine.sessions.revert.stage({ sessionID, messageID, files: true }))
-  expect(undone.skippedFiles.toSorted()).toEqual(photos)
+test.each(['without git', 'with git'])(
+  '"Undo" brings back what commands have done, and nobody was asked: %s',
+  async (how) => {
+    const { ask, events, folder, git, read, undo } = await startWorking(lines)
+    if (how === 'with git') {
+      git('init', '-q')
+      git('add', 'src', 'data', 'tidy.sh')
+      git('commit', '-qm', 'first')
+      await writeFile(path.join(folder, 'src/a.ts'), files['src/a.ts'])
+    }
+    const list = async () =>
+      (await readdir(folder, { recursive: true, withFileTypes: true })).filter((one) => one.isFile())
+    const before = await list()
+    for (const line of lines) {
+      await ask(line)
+      expect(await read()).not.toEqual(Object.values(files))
+      await undo()
+      expect([line, ...(await read())]).toEqual([line, ...Object.values(files)])
+    }
+    expect(await list()).toHaveLength(before.length)
+    expect(events.filter(({ type }) => type === 'permission.asked')).toEqual([])
+  },
+)
+
+test('a deleted file that is too large to be kept is named, and only one of the person needs a question', async () => {
+  const lines = ['rm photo.jpg', 'truncate -s 11M made', 'rm made', 'rm mine']
+  const { ask, engine, event, folder, git, prompt, results, sessionID, undo, wait } = await startWorking(lines)
+  const photo = path.join(folder, 'photo.jpg')
+  await writeFile(photo, '')
+  await truncate(photo, 11_000_000)
+  git('init', '-q')
+  git('add', '.')
+  git('commit', '-qm', 'first')
+  await ask('Delete the photo.')
+  expect((await undo()).skippedFiles).toEqual([slashed(photo)])
+  await ask('Work.')
+  await ask('Tidy up.')
+  await sleep(100)
+  await writeFile(path.join(folder, 'mine'), '')
+  await truncate(path.join(folder, 'mine'), 11_000_000)
+  await prompt('Tidy up.')
+  const { id, resources } = await event('permission.asked')
+  expect(resources).toEqual(['rm mine'])
+  await Effect.runPromise(engine.permission.reply({ sessionID, requestID: id, decision: 'reject' }))
+  await wait()
+  expect((await results()).at(-1)).toBe('The user rejected this action.')
 })

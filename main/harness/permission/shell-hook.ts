@@ -9,6 +9,7 @@ import type { HarnessPluginContext } from '../context.ts'
 import { subagentBinding } from '../session/subagents.ts'
 import { isAllowedByPerson } from './decide.ts'
 import { filesToKeep } from './kept-files.ts'
+import { madeFiles } from './made-files.ts'
 
 /**
  * Commands run where the session's tools run, and in a sandbox when the person wants one. A script hides what it does; so
@@ -22,19 +23,26 @@ export const registerShellHook = (harness: HarnessPluginContext) =>
         const sessionId = shell.env[engineNames.sessionVariable] ?? ''
         const container = harness.host.getSessionContainer(sessionId)
         if (container) return yield* enterContainer(shell, container)
-        yield* keepFiles(shell)
-        if (isAllowedByPerson(sessionId, shell.command)) return
+        yield* keepFiles(harness, shell, sessionId)
+        if (isAllowedByPerson(sessionId, shell.command, shell.cwd)) return
         keepFromPushing(shell)
         if (harness.cfg.hostShellSandbox) yield* enterSandbox(harness, shell, sessionId)
       }),
     ),
   )
 
-/** "Undo" brings back what the command names. */
-const keepFiles = Effect.fnUntraced(function* (shell: ShellCreateEvent) {
+/** "Undo" brings back what the command does in the project. */
+const keepFiles = Effect.fnUntraced(function* (
+  harness: HarnessPluginContext,
+  shell: ShellCreateEvent,
+  sessionId: string,
+) {
   const { command, cwd } = shell
-  const places = placesHere([cwd], secretFolders(homedir()))
-  shell.keeps = yield* Effect.promise(() => filesToKeep(effectsOfCommand(command, cwd, places), cwd, places))
+  const project = harness.sessionCwd(sessionId)
+  const places = placesHere([project, cwd], secretFolders(homedir()))
+  const made = madeFiles(harness, sessionId)
+  const effects = effectsOfCommand(command, cwd, places)
+  shell.keeps = yield* Effect.promise(() => filesToKeep(command, effects, { cwd: project, made, places }))
 })
 
 /** The model reads it in the message of git. */

@@ -32,6 +32,17 @@ test.each([
   ['Push it, the tests pass', 'push'],
   ['Commit birds.txt, push it, and thanks', 'commit push'],
   ['Push it – we need it today, and commit gate.ts with message: Oil the hinge', 'commit push'],
+  ['Run the tests and push it', 'push'],
+  ['commit/push all changes', 'commit push'],
+  ['Fix the typo, commit and push', 'commit push'],
+  ['The tests pass, push it', 'push'],
+  ['Can you commit and push?', 'commit push'],
+  // Somebody tells what happens.
+  ["I've read a.txt. I'll commit and push.", ''],
+  ['We test it and push', ''],
+  ['Push it?', ''],
+  ['Skip the commit and push', ''],
+  ['Prepare the release and push', ''],
   // Conditions in any language.
   ['Push, sobald Ruth zugestimmt hat', ''],
   ['Push it. Aber erst, wenn Ruth zustimmt', ''],

@@ -19,7 +19,8 @@ const doubts =
   /\b(?:don'?t|do not|never|not|no|without|unless|until|if|when|whether|once|before|after|should(?:n'?t)?|would|instead|stop|avoid|wait|later|soon|moment|tomorrow|ask)\b|^\s*(?:why|how|what|who|where|do|did|does|is|are|was|were|has|have)\b/
 /** What may stand before an order. */
 const politeness =
-  /^(?:(?:ok(?:ay)?|yes|yep|yeah|sure|great|good|perfect|thanks|thank you|now|then|and|please|pls|also|just|finally|so|alright|right|can you|could you|will you|you can|you may|go ahead and|let'?s|run|i want you to|i'd like you to|git)\b[\s,:]*)+/
+  /^(?:(?:ok(?:ay)?|yes|yep|yeah|sure|great|good|perfect|thanks|thank you|now|then|and|please|pls|also|just|finally|so|alright|right|can you|could you|will you|you can|you may|go ahead and|let'?s|i want you to|i'd like you to)\b[\s,:]*)+/
+const command = /^(?:run |git )+/
 /** What an order to send can be about. Anything else may be another kind of pushing or publishing. */
 const objects =
   /^(?:\s+(?:it|this|that|them|these|those|everything|all|both|the|my|our|your|its|new|latest|current|changes?|commits?|work|branch(?:es)?|tags?|code|fix(?:es)?|result|package|version|site|app|library|module|repo(?:sitory)?|up|upstream|origin|main|master|dev|develop|staging|production|prod|npm|git(?:hub|lab)?|remote|server|now|please|pls|again|too|as well|right|away|straight|for me|with|force|and|then|--force|-f|thanks|a|pr|pull request|draft)\b|\s*[.!:)]|\s+to [\w./-]+)*\s*$/
@@ -32,8 +33,17 @@ const names =
   /\b(?:with|between|for|of|like|as|are|what|people|users|scripts|buttons|commands|steps)\s+(?:\w+\s+)?\w+\s*(?:,|and\b)/
 const readBefore = 200
 
+/** Who does it stands first: "We test it and push", "I'll commit and push". */
+const subject =
+  /^(?:i|we|you|he|she|it|they|there|this|that|these|those|the|an?|my|our|your|his|her|its|their|all|every\w*|some\w*|nobody)\b|^\w+'(?:ll|re|ve|d|s|m)\b/
+/** It ends with a thing that is called like an order, and may have a second one behind it: "Skip the commit and push". */
+const thing = /\S\s+(?:commit|push|pull request|pr|release|deploy|upload)s?$/
+
 const colon = /:(?!\/\/)/
-const separators = /(,|:(?!\/\/)|\band\b|\s[&+]\s|\bthen\b|\s[-–—]\s)/
+const joining = /^(?:and|then|\/|\s[&+]\s)$/
+const separators = /(,|:(?!\/\/)|\band\b|(?<=\bcommit)\/|\s[&+]\s|\bthen\b|\s[-–—]\s)/
+/** A question that is none. */
+const asksFor = /\b(?:can you|could you|will you|please|pls)\b/
 
 /**
  * Whether a person orders something in a prompt. English only, and no more than the plain words: in doubt they are asked.
@@ -46,7 +56,7 @@ export function isTold(prompt: string, verb: Verb): boolean {
     .replace(/```.*?(?:```|$)|^[^\S\n]*>.*$|"[^"\n]*"|“[^”\n]*”/gms, ' "" ')
     .replace(/\bmessage:.*$/gm, 'message')
   const [line = ''] = said.trimStart().split('\n', 1)
-  const sentences = line.split(/[.!;?]+(?=\s|$)/)
+  const sentences = line.split(/(?<=[.!;?])(?=\s|$)/)
   // What follows may be pasted: "Fix this issue: … Publish it."
   const last = sentences.findIndex((sentence) => colon.test(sentence))
   const own = last < 0 ? sentences : sentences.slice(0, last + 1)
@@ -55,16 +65,22 @@ export function isTold(prompt: string, verb: Verb): boolean {
 
 function isOrdered(sentence: string, verb: Verb, said: string): boolean {
   if (doubts.test(sentence) || isTakenBack(said, verb)) return false
-  const parts = sentence.split(separators)
+  if (sentence.endsWith('?') && !asksFor.test(sentence)) return false
+  const parts = sentence.replace(/[.!;?]+$/, '').split(separators)
   let before = ''
+  /** What stands before an "and" tells something, and so does what follows. A comma begins anew. */
+  let isTelling = false
   for (const [index, part] of parts.entries()) {
     if (part === ':') return false
-    const clause = part.trim().replace(politeness, '')
+    const words = part.trim().replace(politeness, '')
+    const clause = words.replace(command, '')
     const order = orders[verb].exec(clause)?.[0]
     const object = clause.slice(order?.length)
     const isName = object === '' && names.test(before)
     const isKnown = verb === 'commit' ? isPlainEnglish(object.split(described, 1)[0]!) : objects.test(object)
-    if (order !== undefined && !isName && isKnown) return isUnderstood(parts.slice(index + 1))
+    const isAnother = thing.test(words) && !Object.values(orders).some((each) => each.test(clause))
+    isTelling = (isTelling && (index % 2 === 0 || joining.test(part))) || subject.test(words) || isAnother
+    if (order !== undefined && !isName && !isTelling && isKnown) return isUnderstood(parts.slice(index + 1))
     before = (before + part).slice(-readBefore)
   }
   return false

@@ -83,6 +83,24 @@ test('a hook writes the summary and decides about the tail', async () => {
   expect(engine.eventTypes().filter((type) => type === 'session.execution.started')).toHaveLength(4)
 })
 
+test('an agent at rest is not told to go on, though the end of its turn was taken back', async () => {
+  engine = await startTestEngine({
+    answers: [[{ call: 'read', input: { path: '.' } }], ['Both are fine.'], ['Hello.']],
+    plugin: (plugin) => {
+      plugin.session.hook('compaction', (event) => {
+        event.result = { summary: 'They looked.', metadata: {} }
+      })
+      return plugin.tool.hook('execute.before', () => Effect.promise(() => engine.prompt('And at b')))
+    },
+  })
+  await engine.ask('Look at a')
+  const { id: messageID } = (await engine.transcript()).findLast(({ type }) => type === 'user')!
+  await Effect.runPromise(engine.engine.sessions.revert.stage({ sessionID: engine.sessionID, messageID, files: false }))
+  await compact()
+  await engine.ask('Hello')
+  expect(told()).toEqual([checkpoint('They looked.'), 'Hello'])
+})
+
 test('without a summary the turn fails and nothing is lost', async () => {
   engine = await startTestEngine({
     config: { compaction: { buffer: 32760 } },

@@ -24,9 +24,14 @@ export interface Compaction {
   readonly isDue: (sessionID: string, to: ResolvedModel) => boolean
   /**
    * Puts a summary in the place of the session's older messages; nothing is deleted. Does nothing when there was no
-   * answer since the last time. When it fails or is interrupted the transcript stays as it was.
+   * answer since the last time. When it fails or is interrupted the transcript stays as it was. An agent at rest isn't told
+   * to go on: the end of its last turn may have been taken back.
    */
-  readonly run: (session: SessionInfo, to: ResolvedModel) => Effect.Effect<void, EngineError | FailedRequest>
+  readonly run: (
+    session: SessionInfo,
+    to: ResolvedModel,
+    state?: 'at rest',
+  ) => Effect.Effect<void, EngineError | FailedRequest>
 }
 
 export function makeCompaction(
@@ -59,7 +64,7 @@ export function makeCompaction(
     isDue: (sessionID, { model }) =>
       asked.has(sessionID) ||
       windowIsFull(store.transcript.readContext(sessionID), model.limit.context, config.compaction),
-    run: Effect.fnUntraced(function* (session, to) {
+    run: Effect.fnUntraced(function* (session, to, state) {
       asked.delete(session.id)
       const context = store.transcript.readContext(session.id)
       if (!lastAnswer(context)) return
@@ -75,7 +80,7 @@ export function makeCompaction(
       // A hook that says something about the tail decides about it, also that there is none.
       const chosen = event.result?.metadata
       const keepID = chosen ? chosen.keepID : startOfTail(context, config.compaction)
-      const request = openRequest(context, keepID, config.compaction)
+      const request = state === 'at rest' ? undefined : openRequest(context, keepID, config.compaction)
       const now = Date.now()
       store.transcript.append(session.id, {
         type: 'compaction',

@@ -256,23 +256,47 @@ export interface PermissionEvaluateEvent {
   reasons: readonly string[]
   /** The answer holds for this once: "always" isn't offered, and no saved answer settles the question. */
   eachTime: boolean
+  /**
+   * Does the same by another action, as a command that only puts text into files. What is saved for that settles this
+   * question, too, and "always" saves it.
+   */
+  sameAs?: Pick<PermissionRequest, 'action' | 'resources' | 'save'>
 }
 export interface ShellCreateEvent {
   readonly command: string
   cwd: string
   shell: string
   env: Record<string, string>
-  /** What `sessions.revert` is to bring back. Without it the command's changes can't be taken back. */
+  /** For `sessions.revert`. Without it the command's changes can't be taken back. */
   keeps?: KeptFiles
 }
-/** Files that a command may change, kept before it starts. If that fails, it doesn't start. */
+/** Files that a command may change, kept before it starts. If a named one can't be kept, it doesn't start. */
 export interface KeptFiles {
-  /** Absolute, behind all symbolic links, whether there is such a file or not. */
+  /**
+   * Named by the command. Absolute, behind all symbolic links, whether there is such a file or not. One that is too large is
+   * only watched.
+   */
   readonly paths: readonly string[]
-  /** They are all that would be lost. Else what the command has made stays: it may be the only copy of something. */
-  readonly isWhole: boolean
-  /** Files and folders that aren't kept. `sessions.revert` names those that have changed. */
-  readonly unkeptPaths?: readonly string[]
+  /** Others that it may change, real paths as well. They are copied as far as there is room. */
+  readonly unnamed?: readonly string[]
+  /**
+   * Asked once after the command: what has changed besides `paths` and `unnamed`, and what that held before. Also what is new,
+   * and what is gone though nobody could keep it.
+   */
+  readonly findOthers?: () => Promise<readonly FormerFile[]>
+  /** It only copies, packs and unpacks: what it has made is new, even if it bears the time of its original. */
+  readonly isCopying?: boolean
+  /** Not all files could be listed before the command. What it has made may be the only copy of something, and stays. */
+  readonly isPartial?: boolean
+}
+export interface FormerFile {
+  readonly path: string
+  /** Undefined when there was no file. What was clean comes from git, which still has it. */
+  readonly before?: FileContent | 'not covered'
+}
+export interface FileContent {
+  readonly data: Uint8Array
+  readonly mode: number
 }
 export interface AgentRecord {
   readonly id: string

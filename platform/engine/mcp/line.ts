@@ -53,12 +53,14 @@ const openLocal = Effect.fnUntraced(function* (
   inherited: ServerAddress['environment'],
 ) {
   const spawner = yield* Spawner.ChildProcessSpawner
-  const command = ChildProcess.make(program, args, {
-    cwd,
-    env: { ...inherited, ...environment },
-    extendEnv: false,
-    forceKillAfter: patienceMs,
-  })
+  const options = { cwd, env: { ...inherited, ...environment }, extendEnv: false, forceKillAfter: patienceMs }
+  const command = isPerhapsScript(program)
+    ? ChildProcess.make(lineForCmd([program, ...args]), {
+        ...options,
+        env: { ...options.env, ...onPathOnly },
+        shell: true,
+      })
+    : ChildProcess.make(program, args, options)
   const process = yield* spawner.spawn(command)
   let complaint = ''
   const silent = yield* Deferred.make<void>()
@@ -95,6 +97,16 @@ const openLocal = Effect.fnUntraced(function* (
     complaint: Effect.map(Effect.timeoutOption(Deferred.await(silent), complaintDelayMs), () => complaint.trim()),
   }
 }, Effect.provide(processes))
+
+/** On Windows `npx` is a script, which only `cmd` can run. */
+const isPerhapsScript = (program: string) => process.platform === 'win32' && !/\.exe$/i.test(program)
+
+/** `cmd` isn't to take a program of that name in the project. */
+const onPathOnly = { NoDefaultCurrentDirectoryInExePath: '1' }
+
+/** For `cmd`, two quotes don't end a text. The program takes them for one, and a backslash before it for a sign. */
+const lineForCmd = (words: readonly string[]) =>
+  words.map((word) => `"${word.replace(/(\\*)("|$)/g, '$1$1$2$2')}"`).join(' ')
 
 const readMessage = Schema.decodeUnknownOption(JsonRpcMessage, { onExcessProperty: 'error' })
 

@@ -56,6 +56,7 @@ test.each(['2026-07-28', '2025-11-25', '2025-06-18', '2024-11-05'])(
     }
     await engine.wait()
     expect(engine.model.requests[1]!.body.messages.slice(-2)).toMatchObject([{ content: 'Hi' }, { content: 'Hello' }])
+    expect((await engine.event('session.tool.success')).metadata).not.toHaveProperty('mayChange')
     await peer.close()
   },
 )
@@ -84,7 +85,11 @@ test('a picture comes as a file, a failure as an error, and a server that was st
   expect(await engine.event('session.tool.success')).toMatchObject({
     content: [{ type: 'file', mime: 'image/png', uri: 'data:image/png;base64,ZG90' }],
   })
-  expect(await engine.event('session.tool.failed')).toMatchObject({ error: { message: 'It does not work.' } })
+  expect(await engine.event('session.tool.failed')).toMatchObject({
+    error: { message: 'It does not work.' },
+    // It may have done half of it.
+    metadata: { mayChange: true },
+  })
   expect(peer.sessions()).toBe(1)
   await runPromise(engine.engine.mcp.disconnect({ name: 'far away' }))
   expect(peer.sessions()).toBe(0)

@@ -29,8 +29,9 @@ export function toolOfServer(
     },
     description,
     input,
-    execute: Effect.fnUntraced(function* (input: Record<string, unknown>, { sessionID }: ToolContext) {
-      yield* permission.assert({ sessionID, action, resources: [name], save: [name], input })
+    execute: Effect.fnUntraced(function* (input: Record<string, unknown>, { progress, sessionID }: ToolContext) {
+      yield* permission.assert({ sessionID, action, resources: [name], save: [name], input, metadata: { input } })
+      if (!isReadOnly) yield* progress({ mayChange: true })
       const { content, isError } = yield* call(name, input).pipe(
         Effect.mapError(({ message }) => failure(`${server}: ${message}`)),
       )

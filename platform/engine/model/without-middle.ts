@@ -12,8 +12,14 @@ export function withoutMiddle(text: string, tokens: number): string {
   // A tool that has shortened its result says there where the whole is.
   const places = middle.match(/^\[full output saved to .+\]$/m) ?? []
   const note = `[${middle.length} characters are left out: this was too long for the model. ${howToReadOn(text, start)}]`
-  return [text.slice(0, start), note, ...places, text.slice(end)].join('\n').toWellFormed()
+  return [text.slice(0, start), note, ...places, withoutWayOn(text.slice(end))].join('\n').toWellFormed()
 }
+
+/**
+ * Below a part of a file, tools say at which line it goes on. Whoever cuts that part takes this away: it would lead past
+ * what is left out.
+ */
+export const withoutWayOn = (text: string) => text.replace(/\n\(More lines follow\. Go on with offset \d+\.\)$/m, '')
 
 /** How many characters at the beginning of a text fit into so many bytes. */
 const charactersIn = (text: string, bytes: number) =>

@@ -13,6 +13,8 @@ import { deniesTool, effectOf, rulesToSave } from './rules.ts'
 interface Question {
   readonly id: string
   readonly request: PermissionRequest
+  /** What a saved rule has to allow to answer it. */
+  readonly settledBy: PermissionRequest
   /** Whether the rules ask, so that a saved one may answer; a hook's question is for the user alone. */
   readonly byRule: boolean
   /** What "always" stores. */
@@ -57,14 +59,17 @@ export function makePermission(needs: Needs): Permission {
       const reason = event.message === message ? '' : event.message
       return yield* refused('rule', reason || `Permission denied: ${action}.`)
     }
-    if (event.effect !== 'ask') return
+    const settledBy = { ...request, ...event.sameAs }
+    const isSettled = event.sameAs !== undefined && !event.eachTime && ruledEffect(settledBy) === 'allow'
+    if (event.effect !== 'ask' || isSettled) return
     const diff = yield* diffIn(request, event)
     const shown = { ...(diff && { diff }), ...(call && { callID: call.outermostID }) }
-    yield* ask(request, event, ruled === 'ask' && !event.eachTime, shown)
+    yield* ask(request, settledBy, event, ruled === 'ask' && !event.eachTime, shown)
   })
 
   const ask = (
     request: PermissionRequest,
+    settledBy: PermissionRequest,
     { eachTime, message, reasons }: PermissionEvaluateEvent,
     byRule: boolean,
     shown: { readonly diff?: string; readonly callID?: string },
@@ -72,8 +77,9 @@ export function makePermission(needs: Needs): Permission {
     Effect.acquireUseRelease(
       Effect.sync(() => {
         const { sessionID, action, resources, input } = request
-        const toSave = eachTime ? [] : rulesToSave(request)
-        const question: Question = { id: newID('per'), request, byRule, toSave, answer: Deferred.makeUnsafe() }
+        const toSave = eachTime ? [] : rulesToSave(settledBy)
+        const answer = Deferred.makeUnsafe<void, EngineToolError>()
+        const question: Question = { id: newID('per'), request, settledBy, byRule, toSave, answer }
         open.set(question.id, question)
         const always = toSave.map(({ resource }) => resource)
         const asked = { sessionID, id: question.id, action, resources, message, reasons, always }
@@ -104,7 +110,7 @@ export function makePermission(needs: Needs): Permission {
         settle(question, decision, message)
         if (decision !== 'always') return
         for (const other of open.values()) {
-          if (other.byRule && ruledEffect(other.request) === 'allow') settle(other, 'always')
+          if (other.byRule && ruledEffect(other.settledBy) === 'allow') settle(other, 'always')
         }
       }),
     saved: {

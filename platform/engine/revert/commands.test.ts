@@ -1,7 +1,9 @@
-import { mkdtemp, readFile, rm, stat, truncate, utimes, writeFile } from 'node:fs/promises'
+import { lstatSync, readdirSync } from 'node:fs'
+import { mkdir, mkdtemp, readFile, readlink, rm, stat, symlink, truncate, utimes, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
+import { setTimeout } from 'node:timers/promises'
 import { Effect } from 'effect'
 import { expect, test } from 'vitest'
 import type { PluginHandle } from '../index.ts'
@@ -10,16 +12,27 @@ import { startTestEngine } from '../test-engine.ts'
 const tooLarge = 11 * 1024 ** 2
 const shell = (command: string, more = {}) => ({ call: 'shell', input: { command, ...more } })
 
-/** Keeps all files that a command names. Something else would be lost where it names a folder. */
-const keepNamed = ({ shell }: PluginHandle) =>
+/** Names the files that stand in a command, and all others beside them. Not all are known where it names a folder. */
+const keepFiles = ({ shell }: PluginHandle) =>
   shell.hook('create.before', (event) => {
+    const list = () =>
+      readdirSync(event.cwd, { recursive: true })
+        .map((name) => join(event.cwd, String(name)))
+        .filter((path) => !lstatSync(path).isDirectory())
+    const before = list()
     const names = new Set(event.command.match(/\b\w+\.[\w-]+/g))
-    event.keeps = { paths: [...names].map((name) => join(event.cwd, name)), isWhole: !event.command.includes('data/') }
+    event.keeps = {
+      paths: [...names].map((name) => join(event.cwd, name)),
+      unnamed: before,
+      findOthers: async () => list().flatMap((path) => (before.includes(path) ? [] : [{ path }])),
+      isPartial: event.command.includes('data/'),
+      isCopying: event.command.startsWith('cp '),
+    }
   })
 
 async function startWithCommands(commands: readonly ReturnType<typeof shell>[], options = {}) {
   const answers = [commands, ['Done.']]
-  const engine = await startTestEngine({ answers, plugin: keepNamed, ...options })
+  const engine = await startTestEngine({ answers, plugin: keepFiles, ...options })
   const { sessionID, folder, transcript } = engine
   const at = (name: string) => join(folder, name)
   return {
@@ -68,7 +81,7 @@ test('what commands have done to the files that they name is taken back, and not
   await writeFile(at('seen.md'), "The person's")
   await writeFile(at('shown.png'), '2\0\n2\n3')
   await writeFile(at('shop.db-wal'), '')
-  const left = ['all.csv', 'beside.txt', 'big.iso', 'moved.md', 'renamed.iso', 'shop.db', 'shown.png']
+  const left = ['all.csv', 'beside.txt', 'big.iso', 'renamed.iso', 'shop.db', 'shown.png']
   expect(await undo()).toEqual(left)
   expect(await Promise.all(Object.keys(held).map(read))).toEqual([
     long,
@@ -81,13 +94,91 @@ test('what commands have done to the files that they name is taken back, and not
   expect(await Promise.all(['new.txt', 'both.txt', 'moved.md', 'beside.txt'].map(read))).toEqual([
     'ENOENT',
     'ENOENT',
-    'Old',
+    'ENOENT',
     'new\n',
   ])
   expect((await stat(at('gone.md'))).mode & 0o777).toBe(0o640)
 
   await Effect.runPromise(engine.sessions.revert.undo({ sessionID }))
   expect(await Promise.all(['draft.md', 'gone.md', 'new.txt'].map(read))).toEqual(['short\n', 'ENOENT', 'new\n'])
+  await close()
+})
+
+test('links and the right to run a file come back, and copies go', async () => {
+  const { at, ask, close, read, undo } = await startWithCommands([
+    shell('rm link.md; rm -r inner'),
+    shell('ln -sf run.sh named.md'),
+    shell('sh tidy'),
+    shell('cp -p old.txt copy.txt'),
+  ])
+  await mkdir(at('inner'))
+  const links = ['link.md', 'inner/link.md', 'named.md', 'other']
+  for (const name of links) await symlink('old.txt', at(name))
+  await writeFile(at('old.txt'), 'old')
+  await utimes(at('old.txt'), 1, 1)
+  await writeFile(at('run.sh'), 'ls', { mode: 0o755 })
+  await writeFile(at('tidy'), 'echo new > t; mv t run.sh; ln -sf run.sh other')
+  await ask('Work')
+  expect(await undo()).toEqual([])
+  expect(await Promise.all(links.map((name) => readlink(at(name))))).toEqual(links.map(() => 'old.txt'))
+  expect((await stat(at('run.sh'))).mode & 0o777).toBe(0o755)
+  expect(await Promise.all(['run.sh', 'copy.txt'].map(read))).toEqual(['ls', 'ENOENT'])
+  await close()
+})
+
+test('what a script does to files that its command does not name is taken back', async () => {
+  const script = `sort -r ideas.txt > t && mv t ideas.txt
+    mv old.txt renamed.txt; rm gone.txt; echo more >> log.txt; truncate -s 11M small.txt; echo 2 > shop.db
+    rm -r folder; ln -s . folder; echo new > new.txt`
+  const { at, ask, close, engine, read, sessionID, undo } = await startWithCommands([shell('sh tidy')])
+  const held = {
+    'ideas.txt': 'a\nb\n',
+    'old.txt': 'old',
+    'gone.txt': 'gone',
+    'small.txt': 'small',
+    'shop.db': 'SQLite format 3\0',
+    'folder/inside.txt': 'inside',
+  }
+  await mkdir(at('folder'))
+  for (const [name, text] of Object.entries({ ...held, 'log.txt': 'one\n', tidy: script }))
+    await writeFile(at(name), text)
+  await utimes(at('old.txt'), 1, 1)
+  const sizeOf = async (name: string) => (await stat(at(name))).size
+  await ask('Work')
+  expect(await undo()).toEqual(['shop.db'])
+  const { 'shop.db': database, ...others } = held
+  expect(await Promise.all(Object.keys(others).map(read))).toEqual(Object.values(others))
+  expect(await Promise.all(['shop.db', 'shop (before).db', 'log.txt'].map(read))).toEqual([
+    '2\n',
+    database,
+    'one\nmore\n',
+  ])
+  expect(await Promise.all(['new.txt', 'renamed.txt'].map(read))).toEqual(['ENOENT', 'ENOENT'])
+  expect(await sizeOf('small (after).txt')).toBe(tooLarge)
+
+  await Effect.runPromise(engine.sessions.revert.undo({ sessionID }))
+  const now = ['ideas.txt', 'old.txt', 'gone.txt', 'renamed.txt', 'new.txt', 'shop (before).db', 'small (after).txt']
+  expect(await Promise.all(now.map(read))).toEqual(['b\na\n', 'ENOENT', 'ENOENT', 'old', 'new\n', 'ENOENT', 'ENOENT'])
+  expect(await sizeOf('small.txt')).toBe(tooLarge)
+  await close()
+})
+
+test('what may be the work of others during a longer command stays, and nothing gets lost', async () => {
+  const { at, close, prompt, read, undo, wait } = await startWithCommands([
+    shell('sh cut; touch begun; until [ -e go ]; do sleep 0.05; done; sleep 2'),
+  ])
+  const text = 'one\ntwo\n'
+  for (const name of ['ideas.txt', 'plan.md']) await writeFile(at(name), text)
+  await writeFile(at('cut'), 'echo one > ideas.txt')
+  await prompt('Work')
+  await expect.poll(() => read('begun')).toBe('')
+  await writeFile(at('plan.md'), `zero\n${text}`)
+  await writeFile(at('mine.md'), 'mine')
+  await writeFile(at('go'), '')
+  await wait()
+  expect(await undo()).toEqual(['begun', 'go', 'ideas.txt', 'mine.md'])
+  const names = ['ideas.txt', 'ideas (before).txt', 'plan.md', 'plan (before).md', 'mine.md']
+  expect(await Promise.all(names.map(read))).toEqual(['one\n', text, `zero\n${text}`, 'ENOENT', 'mine'])
   await close()
 })
 
@@ -148,6 +239,19 @@ test('of a command that still runs, only what it has deleted comes back, and sta
   expect(await Promise.all(names.map(read))).toEqual(['1', '2\n', '1'])
   await Effect.runPromise(engine.sessions.revert.undo({ sessionID }))
   expect(await Promise.all(names.map(read))).toEqual(['1', '2\n', '2'])
+  await close()
+})
+
+test('also what it has left running does for a while to the files that it names', async () => {
+  const { ask, at, close, engine, read, undo } = await startWithCommands([
+    shell('(until [ -e go ]; do sleep 0.05; done; echo 2 > a.md) &'),
+  ])
+  await writeFile(at('a.md'), '1')
+  await ask('Work')
+  await writeFile(at('go'), '')
+  await expect.poll(() => engine.shell.hasLeftBehind(), { timeout: 10_000 }).toBe(false)
+  await setTimeout(500)
+  expect([await undo(), await read('a.md')]).toEqual([[], '1'])
   await close()
 })
 

@@ -1,11 +1,11 @@
 import { existsSync } from 'node:fs'
-import { mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises'
+import { chmod, mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { Effect } from 'effect'
 import { expect, test } from 'vitest'
-import type { PluginHandle } from '../index.ts'
+import { type PluginHandle, slashed } from '../index.ts'
 import { startTestEngine } from '../test-engine.ts'
 
 const write = (path: string, content: string) => ({ call: 'write', input: { path, content } })
@@ -26,7 +26,7 @@ test('a turn that was taken back comes again as it was, with what somebody else 
       ['Hello.'],
     ],
   })
-  const at = (name: string) => join(folder, name)
+  const at = (name: string) => slashed(join(folder, name))
   const read = (name: string) => readFile(at(name), 'utf8')
   const { revert } = engine.sessions
   await writeFile(at('a.txt'), 'mine', { mode: 0o640 })
@@ -116,6 +116,23 @@ test('with the words kept, only the files are taken back, and come again', async
   await close()
 })
 
+test('a read-only file comes back, but no marks of a merge that has ended', async () => {
+  const { engine, sessionID, folder, ask, transcript, close } = await startTestEngine({
+    answers: [[write('closed.txt', '2'), write('merged.ts', 'both\n')], ['Done.']],
+  })
+  const [closed, merged] = [join(folder, 'closed.txt'), slashed(join(folder, 'merged.ts'))]
+  await writeFile(closed, '1')
+  await writeFile(merged, '<<<<<<< HEAD\nmine\n=======\ntheirs\n>>>>>>> branch\n')
+  await ask('Solve it')
+  await chmod(closed, 0o444)
+  const [{ id: messageID } = { id: '' }] = await transcript()
+  const undone = await Effect.runPromise(engine.sessions.revert.stage({ sessionID, messageID, files: true }))
+  expect(undone.skippedFiles).toEqual([merged])
+  expect(await Promise.all([closed, merged].map((path) => readFile(path, 'utf8')))).toEqual(['1', 'both\n'])
+  expect((await stat(closed)).mode & 0o777).toBe(0o444)
+  await close()
+})
+
 test('what another session had changed since is tried again with the next turn', async () => {
   const { engine, sessionID, folder, ask, close } = await startTestEngine({
     answers: [['Good morning.'], [write('letter.txt', 'Morning')], ['Done.'], [write('letter.txt', 'Noon')], ['Done.']],
@@ -156,7 +173,7 @@ test("what others did to a file between the agent's edits stays, or the file is 
       ...Array.from({ length: 21 }, () => ['Noted.']),
     ],
   })
-  const [a, b] = [join(folder, 'a.txt'), join(folder, 'b.txt')]
+  const [a, b] = [join(folder, 'a.txt'), slashed(join(folder, 'b.txt'))]
   for (const path of [a, b]) await writeFile(path, '1\n2\n3\n4\n5\n6\n7\n')
   await ask('Write')
   // What wakes the agent up doesn't make it forget the turn that a person began.
@@ -194,7 +211,7 @@ test('files whose changes are too old, or those of the original session, are nam
     return undone.skippedFiles
   }
   const fork = await Effect.runPromise(sessions.fork({ sessionID }))
-  const [old, recent] = [join(folder, 'old.txt'), join(folder, 'new.txt')]
+  const [old, recent] = [slashed(join(folder, 'old.txt')), slashed(join(folder, 'new.txt'))]
   expect(await revertAll(fork.id)).toEqual([old, recent])
   expect(await readFile(recent, 'utf8')).toBe('19')
   expect(await revertAll(sessionID)).toEqual([old])
@@ -205,7 +222,7 @@ test('files whose changes are too old, or those of the original session, are nam
 test('after a month only the names are known, but for what may be put back', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'engine-month-'))
   const database = join(folder, 'engine.db')
-  const paths = [join(folder, 'left.txt'), join(folder, 'undone.txt')] as const
+  const paths = [slashed(join(folder, 'left.txt')), join(folder, 'undone.txt')] as const
   const stageAll = async ({
     engine,
     sessionID,
@@ -247,7 +264,27 @@ test('a fork of the beginning knows nothing of what came later', async () => {
   const [first, ...rest] = await Effect.runPromise(sessions.context({ sessionID: id }))
   expect([first, ...rest.slice(-2)]).toMatchObject([{ text: 'First' }, { parts: [{ text: 'One.' }] }, { type: 'idle' }])
   const undone = await Effect.runPromise(sessions.revert.stage({ sessionID: id, messageID: first!.id, files: true }))
-  expect(undone.skippedFiles).toEqual([join(folder, 'a.txt')])
+  expect(undone.skippedFiles).toEqual([slashed(join(folder, 'a.txt'))])
+  await close()
+})
+
+test('what was taken back can still be put back after a fork, which knows nothing of it', async () => {
+  const { engine, sessionID, folder, ask, close, transcript } = await startTestEngine({
+    answers: [[write('a.txt', '1')], ['One.'], [write('b.txt', '1')], ['Two.']],
+  })
+  const { fork, revert } = engine.sessions
+  await ask('First')
+  await ask('Second')
+  const [first, ...rest] = (await transcript()).filter(({ type }) => type === 'user')
+  await Effect.runPromise(revert.stage({ sessionID, messageID: rest[0]!.id, files: true }))
+  const { id } = await Effect.runPromise(fork({ sessionID }))
+  const [beginning] = await Effect.runPromise(engine.sessions.context({ sessionID: id }))
+  const undone = await Effect.runPromise(revert.stage({ sessionID: id, messageID: beginning!.id, files: true }))
+  expect(undone.skippedFiles).toEqual([slashed(join(folder, 'a.txt'))])
+
+  await Effect.runPromise(revert.undo({ sessionID }))
+  expect(await readFile(join(folder, 'b.txt'), 'utf8')).toBe('1')
+  expect((await transcript()).filter(({ type }) => type === 'user')).toEqual([first, ...rest])
   await close()
 })
 

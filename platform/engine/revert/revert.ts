@@ -1,19 +1,20 @@
-import { existsSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, rmSync, symlinkSync } from 'node:fs'
+import { dirname } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { EngineError } from '../contract/common.ts'
 import type { RevertedFiles } from '../contract/engine.ts'
+import type { FileContent } from '../contract/plugin.ts'
 import type { EngineParts } from '../parts.ts'
 import { type FileChange, type FileChangeStore, hashOf } from '../store/file-changes.ts'
 import type { StagedRevert } from '../store/sessions.ts'
 import type { EngineStore } from '../store/store.ts'
 import { restoreFile } from '../tools/text-file.ts'
-import { contentOf } from './file-journal.ts'
+import { moveAside, moveBack, putBefore, removeBefore } from './beside.ts'
+import { databaseLogs, type Found, findNow, isFile, linkFinder, linkTo } from './found-file.ts'
+import { insteadOfHash, tooLarge } from './note-changes.ts'
 import { takeBack } from './take-back.ts'
 
 type Needs = Pick<EngineParts, 'events'> & { store: EngineStore }
-
-/** Beside a database, they hold a part of it. With another one's log it would be broken. */
-const databaseLogs = ['-wal', '-journal']
 
 /** Files first, here and on the way back: when it is cut off, it can be repeated as a whole. */
 export async function stageRevert(
@@ -48,8 +49,10 @@ export async function undoRevert({ events, store }: Needs, sessionID: string): P
   const staged = store.sessions.stagedRevert(sessionID)
   if (!staged) throw new EngineError({ code: 'not_found', message: 'Nothing was taken back that could come again.' })
   const { skippedFiles: leftAlone, ...revert } = staged
-  const taken = changesOf(store, sessionID, revert).filter(({ isOpen, path }) => !isOpen && !leftAlone.includes(path))
+  const changes = changesOf(store, sessionID, revert)
+  const taken = changes.filter(({ isOpen, path, stays }) => !isOpen && !stays && !leftAlone.includes(path))
   const skippedFiles = await lead(store.fileChanges, taken, 'forth')
+  await clearBesides(store.fileChanges, changes)
   store.sessions.stageRevert(sessionID, undefined)
   store.transcript.releaseContext(sessionID)
   events.publish('session.reverted', { sessionID, ...revert, skippedFiles, putBack: true })
@@ -85,16 +88,55 @@ async function lead(
   direction: 'back' | 'forth',
 ): Promise<readonly string[]> {
   const leftAlone: string[] = []
-  for (const [path, ofFile] of Map.groupBy(changes, ({ path }) => path)) {
-    const steps =
-      direction === 'forth'
-        ? ofFile.map(({ before, after }) => ({ from: before, to: after }))
-        : ofFile.toReversed().map(({ before, after }) => ({ from: after, to: before }))
-    const isKnown = !ofFile.some(({ forgotten }) => forgotten)
-    if (!isKnown || !leadFile(store, path, steps, ofFile[0]!.mode)) leftAlone.push(path)
+  const isBehindLink = linkFinder()
+  const isNew = ([, [first]]: [string, FileChange[]]) => first!.before === undefined
+  // What is new goes first: a link may stand in the place of a folder that is to come back.
+  const files = [...Map.groupBy(changes, ({ path }) => path)].toSorted((a, b) => Number(isNew(b)) - Number(isNew(a)))
+  for (const [path, ofFile] of files) {
+    const own = ofFile.filter(({ stays }) => !stays)
+    const isKnown = !own.some(({ forgotten }) => forgotten) && !(await isBehindLink(path))
+    const isLed = isKnown && (own.length === 0 || leadFile(store, path, own, direction))
+    const isWhole = own.length === ofFile.length || (isKnown && comesBeside(store, path, ofFile))
+    if (!isLed || (own.length === 0 && !isWhole)) leftAlone.push(path)
     await nextTurn()
   }
   return leftAlone
+}
+
+/** What others may have replaced comes beside the file. Tells whether nothing of it was missing there. */
+function comesBeside(store: FileChangeStore, path: string, changes: readonly FileChange[]): boolean {
+  const former = formerOf(store, changes)
+  const now = findNow(path)
+  if (!former || (isFile(now) && hasAllLines(now.data, former.data))) return former !== undefined
+  try {
+    putBefore(path, former)
+  } catch {
+    // Without room or rights. The file is named.
+  }
+  return false
+}
+
+/** Takes away what came beside files. */
+async function clearBesides(store: FileChangeStore, changes: readonly FileChange[]): Promise<void> {
+  for (const [path, ofFile] of Map.groupBy(changes, ({ path }) => path)) {
+    const former = ofFile.some(({ stays }) => stays) && formerOf(store, ofFile)
+    if (former) removeBefore(path, former.data)
+    await nextTurn()
+  }
+}
+
+/** What a file held before the first of these changes, as far as it was kept. */
+function formerOf(store: FileChangeStore, changes: readonly FileChange[]): FileContent | undefined {
+  const first = changes.find(({ before }) => before)
+  const data = first && store.content(first.before!)
+  return data && { data, mode: first.mode! }
+}
+
+function hasAllLines(data: Uint8Array, former: Uint8Array): boolean {
+  const lines = new Set(asText(data).split('\n'))
+  return asText(former)
+    .split('\n')
+    .every((line) => lines.has(line))
 }
 
 /** Hashes of what a file held; none when there was no file. */
@@ -103,24 +145,60 @@ interface Step {
   readonly to: string | undefined
 }
 
+const stepsOf = (changes: readonly FileChange[], direction: 'back' | 'forth'): readonly Step[] =>
+  direction === 'forth'
+    ? changes.map(({ before, after }) => ({ from: before, to: after }))
+    : changes.toReversed().map(({ before, after }) => ({ from: after, to: before }))
+
 /** Takes one step after the other. What others have changed between them and since stays. */
-function leadFile(store: FileChangeStore, path: string, steps: readonly Step[], mode = 0o644): boolean {
-  const now = contentOf(path)
-  if (now === 'not covered' || databaseLogs.some((end) => existsSync(path + end))) return false
-  let content = contentWith(now?.data)
+function leadFile(
+  store: FileChangeStore,
+  path: string,
+  changes: readonly FileChange[],
+  direction: 'back' | 'forth',
+): boolean {
+  const now = findNow(path)
+  if (now === 'not covered' || now === 'folder' || databaseLogs.some((end) => existsSync(path + end))) return false
+  const steps = stepsOf(changes, direction)
+  let content = contentOf(now)
   // Also when this was cut off and is repeated.
   if (content.hash === steps.at(-1)!.to) return true
+  // Of what was too much for the journal, it has only the hash.
+  if (isFile(now) && steps.some(({ from }) => from === content.hash)) store.keep(now.data)
   for (const step of steps) {
     const next = afterStep(store, step, content)
     if (next === 'unfit') return false
     content = next
   }
+  // The merge has ended since, and its marks would stand in the source.
+  if (direction === 'back' && isFile(now) && hasConflict(content.data) && !hasConflict(now.data)) return false
   try {
-    if (content.data) restoreFile(path, content.data, now?.mode ?? mode)
-    else rmSync(path, { force: true })
-    return true
+    return put(path, content, now, changes[0]!.mode)
   } catch {
     return false
+  }
+}
+
+const anybodyRuns = 0o111
+
+/** Tells whether it could. */
+function put(path: string, { data, hash }: Content, now: Found, mode = 0o644): boolean {
+  if (hash === tooLarge) return moveBack(path)
+  const link = hash?.startsWith(linkTo) ? hash.slice(linkTo.length) : undefined
+  if (hash !== undefined && !data && !link) return false
+  const putBack = now === 'too large' ? moveAside(path) : () => {}
+  try {
+    // `mv new run.sh` takes away the right to run it.
+    if (data && !link) restoreFile(path, data, isFile(now) ? now.mode | (mode & anybodyRuns) : mode)
+    else rmSync(path, { force: true })
+    if (link) {
+      mkdirSync(dirname(path), { recursive: true })
+      symlinkSync(link, path)
+    }
+    return true
+  } catch (error) {
+    putBack()
+    throw error
   }
 }
 
@@ -130,7 +208,12 @@ interface Content {
   readonly hash?: string
 }
 
-const contentWith = (data: Uint8Array | undefined): Content => (data ? { data, hash: hashOf(data) } : {})
+function contentOf(found: Found): Content {
+  if (isFile(found)) return contentWith(found.data)
+  return found === undefined ? {} : { hash: insteadOfHash(found) }
+}
+
+const contentWith = (data: Uint8Array): Content => ({ data, hash: hashOf(data) })
 
 function afterStep(store: FileChangeStore, { from, to }: Step, { data, hash }: Content): Content | 'unfit' {
   const wanted = to === undefined ? undefined : store.content(to)
@@ -140,6 +223,11 @@ function afterStep(store: FileChangeStore, { from, to }: Step, { data, hash }: C
   const text = data && left && wanted && takeBack({ before: asText(wanted), after: asText(left) }, asText(data))
   return text === undefined ? 'unfit' : contentWith(Buffer.from(text, 'latin1'))
 }
+
+const conflictMarks = [/^<{7} /m, /^={7}\r?$/m, /^>{7} /m]
+
+const hasConflict = (data: Uint8Array | undefined) =>
+  data !== undefined && conflictMarks.every((mark) => mark.test(asText(data)))
 
 /** Nothing is lost on the way there and back, whatever the encoding. */
 const asText = (content: Uint8Array) => Buffer.from(content).toString('latin1')

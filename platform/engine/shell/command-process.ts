@@ -32,7 +32,8 @@ process.on('message', ({ id, program, arguments: given, cwd, env, isVerbatim, ou
     const command = spawn(program, given, {
       cwd,
       env,
-      detached: true,
+      // On Windows it would open a window of its own, and no group can be ended there anyway.
+      detached: process.platform !== 'win32',
       stdio: ['ignore', output, output],
       windowsHide: true,
       windowsVerbatimArguments: isVerbatim,

@@ -42,7 +42,7 @@ export interface WatchedPipe {
  */
 export async function watchPipe({ command, env, shell }: ShellCreateEvent, folder: string): Promise<WatchedPipe> {
   const unwatched: WatchedPipe = { env, codes: async () => undefined }
-  const pipeShell = pipeShells[basename(shell)]
+  const pipeShell = pipeShells[basename(shell, '.exe')]
   // With this variable bash would leave ours to the programs that it starts.
   if (!pipeShell || !command.includes('|') || env.POSIXLY_CORRECT !== undefined) return unwatched
   const { codes, goOn, value, variable } = pipeShell

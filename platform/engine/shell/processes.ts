@@ -2,7 +2,7 @@ import { execFile } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { appendFile, mkdir, readFile, stat, truncate } from 'node:fs/promises'
 import { constants } from 'node:os'
-import { basename, dirname } from 'node:path'
+import { basename, delimiter, dirname, isAbsolute, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { promisify } from 'node:util'
 import type { ShellCreateEvent } from '../contract/plugin.ts'
@@ -38,10 +38,27 @@ export interface ProcessEnd {
  * macOS is too old, so zsh stays there.
  */
 export function defaultShell({ ComSpec, SHELL = '' }: NodeJS.ProcessEnv): string {
-  if (process.platform === 'win32') return ComSpec || 'cmd.exe'
+  if (process.platform === 'win32') return gitBash() ?? (ComSpec || 'cmd.exe')
   const fitting = process.platform === 'darwin' ? /^(?:ba|z)sh\b/ : /^bash\b/
   if (fitting.test(basename(SHELL))) return SHELL
   return existsSync('/bin/bash') ? '/bin/bash' : '/bin/sh'
+}
+
+/**
+ * On Windows, the bash that comes with Git; undefined without it. Others don't do: one belongs to a Linux beside Windows,
+ * with other files, and the one in `usr` finds no `ls`.
+ */
+export function gitBash(env: NodeJS.ProcessEnv = process.env): string | undefined {
+  const folders = (env.PATH ?? '').split(delimiter).filter(isAbsolute)
+  // Git lies in `cmd`, `bin` or `mingw64/bin`.
+  const aroundGit = folders
+    .filter((folder) => existsSync(join(folder, 'git.exe')))
+    .flatMap((folder) => [dirname(folder), dirname(dirname(folder))])
+  const usual = [join(env.ProgramFiles ?? '', 'Git'), join(env.LOCALAPPDATA ?? '', 'Programs', 'Git')]
+  return [...aroundGit, ...usual]
+    .filter((folder) => isAbsolute(folder) && basename(folder).toLowerCase() !== 'usr')
+    .map((folder) => join(folder, 'bin', 'bash.exe'))
+    .find(existsSync)
 }
 
 /**
@@ -64,7 +81,7 @@ export async function startCommand(event: ShellCreateEvent, outputFile: string):
     isVerbatim: byWindows,
     outputFile,
   })
-  void endFlood(pid, outputFile)
+  void endFlood(pid, ended, outputFile)
   return { pid, ended: endOf(pid, ended).then(async (end) => withPipe(end, await codes?.())) }
 }
 
@@ -85,12 +102,17 @@ async function endOf(pid: number, ended: StartedCommand['ended']): Promise<Proce
 }
 
 /** Ends a command that prints without end before it has filled the disk. */
-async function endFlood(pid: number, outputFile: string): Promise<void> {
-  while (hasGroup(pid)) {
+async function endFlood(pid: number, ended: StartedCommand['ended'], outputFile: string): Promise<void> {
+  let hasEnded = false
+  void ended.then(() => {
+    hasEnded = true
+  })
+  while (!hasEnded || hasGroup(pid)) {
     await sleep(measureEveryMs, undefined, { ref: false })
     if (sizeOf(outputFile) <= mostOutput) continue
-    // Nothing may be written after the note.
+    // Nothing may be written after the note. Windows can't halt anything.
     signalGroup(pid, 'SIGSTOP')
+    if (process.platform === 'win32' && !hasEnded) await endGroup(pid)
     await truncate(outputFile, keptOfFlood)
       .then(() => appendFile(outputFile, floodNote))
       .catch(() => {})
@@ -119,12 +141,15 @@ export async function endGroup(pid: number): Promise<void> {
   if (isThere) signalGroup(pid, 'SIGKILL')
 }
 
-/** Ends what an ended command has left running. When its id belongs to a process again, that is another one's. */
+/**
+ * Ends what an ended command has left running. When its id belongs to a process again, that is another one's: on Windows
+ * nobody could tell, nor find what is left.
+ */
 export async function endOrphans(pid: number): Promise<void> {
-  if ((await startOfProcess(pid)) === undefined) await endGroup(pid)
+  if (process.platform !== 'win32' && (await startOfProcess(pid)) === undefined) await endGroup(pid)
 }
 
-/** Whether the command or something that it started still runs. */
+/** Whether the command or something that it started still runs. Always false on Windows, which has no groups. */
 export const hasGroup = (pid: number) => signalGroup(pid, 0)
 
 /** Whether there was somebody to receive it. */

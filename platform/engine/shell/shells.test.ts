@@ -83,6 +83,15 @@ test('a command that takes too long is killed with everything it started', async
   expect(await isAlive(Number(pid))).toBe(false)
 })
 
+test('what git has put away comes back, however long the command takes', async () => {
+  const git = 'git -c user.name=A -c user.email=a@b.example'
+  const work = `echo 1 > a && git add a && ${git} commit -qm one && echo 2 > a && ${git} stash -q`
+  const { metadata } = await run({ command: `git init -q && ${work}; sleep 1; git stash pop -q`, timeout: 500 })
+  expect(metadata).toMatchObject({ status: 'running' })
+  await engine.event('shell.exited')
+  expect(await readFile(join(engine.folder, 'a'), 'utf8')).toBe('2\n')
+})
+
 test('a running command shows its last lines', async () => {
   const command = 'seq 500; until [ -e go ]; do sleep 0.05; done; echo Done'
   engine = await startTestEngine({ answers: [[{ call: 'shell', input: { command } }], ['Done.']] })

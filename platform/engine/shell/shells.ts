@@ -1,5 +1,6 @@
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { Effect, Fiber, type Scope, Stream } from 'effect'
 import { EngineError, EngineToolError, engineNames } from '../contract/common.ts'
 import type { ShellCreateEvent } from '../contract/plugin.ts'
@@ -30,7 +31,12 @@ const ownVariables = {
   GIT_EDITOR: 'true',
   /** With the person's own, `cd build && rm -rf *` may empty another project's folder. */
   CDPATH: '',
+  /** Even `git status` locks the index, to note what it has seen, and the person's rebase would break off. */
+  GIT_OPTIONAL_LOCKS: '0',
 }
+/** How long files that a command names are watched while something that it has started goes on. */
+const watchedMs = 10_000
+const lookEveryMs = 100
 
 type Needs = Pick<
   EngineParts,
@@ -49,6 +55,7 @@ export const makeShells = Effect.fnUntraced(function* (
   needs: Needs,
 ): Effect.fn.Return<Shells, EngineError, Scope.Scope> {
   const { environment, events, files, hooks, paths, store } = needs
+  const scope = yield* Effect.scope
   const shells = new Map((yield* storeOp(store.shells.list)).map((shell) => [shell.info.id, shell]))
   const running = new Map<string, Running>()
   /** Commands that have ended, but not all that they started: "server &". */
@@ -85,18 +92,30 @@ export const makeShells = Effect.fnUntraced(function* (
       Effect.mapError(({ message }) => new EngineToolError({ message })),
     )
     events.publish('shell.created', { info })
-    const watching = yield* Effect.forkDetach(watch(id, process, noteChanges))
+    const watching = yield* Effect.forkDetach(watch(id, process, noteChanges, watchLeft(sessionID, event, pid)))
     running.set(id, { pid, watching })
     return { id, watching }
   })
 
   /** Gives what is to be done when the command has ended. */
-  const keepFiles = (sessionID: string, { keeps = { paths: [], isWhole: true } }: ShellCreateEvent) =>
-    Effect.map(files.keep({ sessionID }, keeps), logged('What a command did to files could not be stored.'))
+  const keepFiles = (sessionID: string, { keeps = { paths: [] } }: ShellCreateEvent) =>
+    Effect.map(files.keep({ sessionID }, keeps), logged(unstored))
 
-  const watch = (id: string, process: ShellProcess, noteChanges: Effect.Effect<void>) =>
+  /** Of "(sleep 2; sort -o names.txt names.txt) &", the shell has ended at once. */
+  const watchLeft = Effect.fnUntraced(function* (sessionID: string, { keeps }: ShellCreateEvent, pid: number) {
+    if (!keeps?.paths.length || !hasGroup(pid)) return
+    const noteChanges = yield* files.keep({ sessionID }, { paths: keeps.paths })
+    const waiting = Effect.promise(async () => {
+      const end = Date.now() + watchedMs
+      while (hasGroup(pid) && Date.now() < end) await sleep(lookEveryMs, undefined, { ref: false })
+    })
+    yield* Effect.forkIn(Effect.andThen(waiting, noteChanges).pipe(logged(unstored)), scope)
+  }, logged(unstored))
+
+  const watch = (id: string, process: ShellProcess, noteChanges: Effect.Effect<void>, goOn: Effect.Effect<void>) =>
     Effect.promise(() => process.ended).pipe(
       Effect.tap(() => noteChanges),
+      Effect.tap(() => goOn),
       Effect.tap(() =>
         Effect.sync(() => {
           for (const pid of parents.add(process.pid)) if (!hasGroup(pid)) parents.delete(pid)
@@ -225,5 +244,7 @@ export const makeShells = Effect.fnUntraced(function* (
     }),
   }
 })
+
+const unstored = 'What a command did to files could not be stored.'
 
 const logged = (message: string) => Effect.catch((error: unknown) => Effect.logError(message, error))

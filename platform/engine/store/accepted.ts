@@ -42,7 +42,7 @@ export function makeAcceptedPrompts({ sql, afterCommit }: Database, databasePath
       const file = isShort ? null : `${id}.json`
       if (file) {
         await mkdir(folder, { recursive: true, mode: 0o700 })
-        await writeFile(join(folder, file), jsonInPieces(prompt), { mode: 0o600 })
+        await writeFile(join(folder, file), jsonInPieces(prompt), { mode: 0o600, flush: true })
       }
       sql.run`INSERT INTO accepted (id, prompt, file) VALUES (${id}, ${isShort ? JSON.stringify(prompt) : null}, ${file})`
       return id

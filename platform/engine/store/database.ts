@@ -1,10 +1,12 @@
 import { chmodSync, closeSync, openSync } from 'node:fs'
 import { DatabaseSync, type SQLTagStore } from 'node:sqlite'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { Effect } from 'effect'
 import { EngineError } from '../contract/common.ts'
 import type { Op } from '../contract/engine.ts'
 import { openOrReplaceDamaged } from './damaged-database.ts'
 import { migrations } from './migrations.ts'
+import { writeOut } from './write-out.ts'
 
 const ownerOnly = 0o600
 const busyTimeoutMs = 3000
@@ -13,16 +15,23 @@ const busyTimeoutMs = 3000
  * write twice as much. It counts for new files.
  */
 const pageSize = 2048
+/** SQLite's number for `auto_vacuum = INCREMENTAL`. */
+const incremental = 2
+const pagesAtOnce = 1000
+/** What was stored may wait so long until it is on the disk. */
+const unsafeMs = 500
 /** Who reads at the end of the program must not hold it up. */
 const closeTimeoutMs = 500
 
 export interface Database {
   /** Tags for queries: ``sql.get`SELECT ... ${value}` `` binds the value and keeps the statement prepared. */
-  readonly sql: SQLTagStore
+  readonly sql: Pick<SQLTagStore, 'all' | 'get' | 'iterate' | 'run'>
   /** Runs `change` in one transaction: all of it is stored when this returns, or none of it. May be nested. */
   readonly write: <A>(change: () => A) => A
   /** Runs `then` once the open transaction is stored, never if it fails; at once when none is open. */
   readonly afterCommit: (then: () => void) => void
+  /** Gives some room that nothing needs any more back to the disk. Tells whether there is more. */
+  readonly shrink: () => boolean
   readonly close: () => void
 }
 
@@ -36,9 +45,11 @@ function open(path: string): Database {
     chmodSync(path, ownerOnly)
   }
   const db = new DatabaseSync(path, { timeout: busyTimeoutMs, enableForeignKeyConstraints: true })
-  const { write, afterCommit } = transactions(db)
+  const secure = inMemory ? () => {} : logKeeper(path)
+  const { write, afterCommit } = transactions(db, secure)
   try {
-    db.exec(`PRAGMA page_size = ${pageSize}; PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL`)
+    db.exec(`PRAGMA page_size = ${pageSize}; PRAGMA auto_vacuum = INCREMENTAL`)
+    db.exec('PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL')
     migrate(db, write)
     // No start gets on without these. Damage elsewhere spoils only a part.
     for (const table of ['session', 'inbox', 'accepted', 'shell', 'permission_rule']) db.exec(`SELECT * FROM ${table}`)
@@ -46,11 +57,64 @@ function open(path: string): Database {
     db.close()
     throw error
   }
+  const tags = db.createTagStore()
+  const sql: Database['sql'] = {
+    all: tags.all.bind(tags),
+    get: tags.get.bind(tags),
+    iterate: tags.iterate.bind(tags),
+    run(...query) {
+      const result = tags.run(...query)
+      secure()
+      return result
+    },
+  }
+  const countFree = () => Number(db.prepare('PRAGMA freelist_count').get()?.freelist_count)
+  const shrink = () => {
+    const before = countFree()
+    db.exec(`PRAGMA incremental_vacuum(${pagesAtOnce})`)
+    const left = countFree()
+    return left > 0 && left < before
+  }
   const close = () => {
-    if (!inMemory) emptyLog(db)
+    if (!inMemory) {
+      letShrink(db)
+      emptyLog(db)
+    }
     db.close()
   }
-  return { sql: db.createTagStore(), write, afterCommit, close }
+  return { sql, write, afterCommit, shrink, close }
+}
+
+/**
+ * Soon after each change, has the log written to the disk. Never the database itself: to close a second handle of that one
+ * would free the locks of SQLite.
+ */
+function logKeeper(path: string): () => void {
+  let isChanged = false
+  let isAtWork = false
+  const secure = async () => {
+    isAtWork = true
+    while (isChanged) {
+      await sleep(unsafeMs, undefined, { ref: false })
+      isChanged = false
+      await writeOut(`${path}-wal`)
+    }
+    isAtWork = false
+  }
+  return () => {
+    isChanged = true
+    if (!isAtWork) void secure()
+  }
+}
+
+/** An older file has to be written anew for it, once. At the end of the program that holds up nobody. */
+function letShrink(db: DatabaseSync): void {
+  try {
+    if (db.prepare('PRAGMA auto_vacuum').get()?.auto_vacuum === incremental) return
+    db.exec(`PRAGMA busy_timeout = ${closeTimeoutMs}; PRAGMA auto_vacuum = INCREMENTAL; VACUUM`)
+  } catch {
+    // Somebody else has it open, or there is no room for a second one. Another end will do.
+  }
 }
 
 /** SQLite does it by itself only when nobody else has the file open. Without it a copy of the file alone lacks the last work. */
@@ -73,7 +137,7 @@ const storageError = (cause: unknown): EngineError =>
     ? cause
     : new EngineError({ code: 'storage', message: `The session database failed: ${messageOf(cause)}`, cause })
 
-function transactions(db: DatabaseSync): Pick<Database, 'write' | 'afterCommit'> {
+function transactions(db: DatabaseSync, secure: () => void): Pick<Database, 'write' | 'afterCommit'> {
   let waiting: (() => void)[] | undefined
   return {
     write(change) {
@@ -93,6 +157,7 @@ function transactions(db: DatabaseSync): Pick<Database, 'write' | 'afterCommit'>
       } finally {
         waiting = undefined
       }
+      secure()
       for (const then of committed) then()
       return result
     },
@@ -123,5 +188,6 @@ function migrate(db: DatabaseSync, write: Database['write']): void {
 }
 
 function messageOf(cause: unknown): string {
-  return cause instanceof Error ? cause.message : String(cause)
+  const message = cause instanceof Error ? cause.message : String(cause)
+  return message === 'disk I/O error' ? `${message}. Perhaps there is no room left.` : message
 }

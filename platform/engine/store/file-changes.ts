@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto'
+import type { FileContent } from '../contract/plugin.ts'
 import type { Database } from './database.ts'
 
 /**
@@ -8,14 +9,27 @@ import type { Database } from './database.ts'
 export interface FileChangeStore {
   /** The session's newest message that asked for something. */
   readonly currentTurn: (sessionID: string) => string | undefined
-  /** Notes files right before they are changed. Gives the ids of the changes. */
-  readonly begin: (sessionID: string, turnID: string, files: readonly ChangingFile[]) => readonly number[]
-  /** Notes what the change has left, if there is still a file. Where it has changed nothing, it is forgotten. */
-  readonly end: (changeID: number, after: Uint8Array | undefined) => void
-  /** Notes only that a file was changed, so that it is named when the turn is to be taken back. */
-  readonly name: (sessionID: string, turnID: string, path: string) => void
-  /** Files that the session has deleted and can still bring back. */
-  readonly deleted: (sessionID: string) => readonly string[]
+  /**
+   * Notes a file right before it is changed, of a link only the text that stands for it. Gives the id of the change, unless
+   * its turn was taken back meanwhile.
+   */
+  readonly begin: (sessionID: string, turnID: string, path: string, before?: FileContent | string) => number | undefined
+  /**
+   * Notes what the change has left, if there is still a file: all of it, or only its hash. Where it has changed nothing, it
+   * is forgotten.
+   */
+  readonly end: (changeID: number | undefined, after: Uint8Array | string | undefined) => void
+  /**
+   * Notes a change that others may have made, or that may be the only copy of something. The file is named when the turn is
+   * taken back, and what it held comes beside it.
+   */
+  readonly leave: (sessionID: string, turnID: string, path: string, before?: FileContent) => void
+  /** The turn's newest change of a file. */
+  readonly last: (turnID: string, path: string) => FileChange | undefined
+  /** The newest change of each file that anybody has noted after this one, by path. */
+  readonly after: (changeID: number) => ReadonlyMap<string, FileChange>
+  /** The newest change of all. */
+  readonly newest: () => number
   /** Whether a file held this before the turn has changed it. */
   readonly isKept: (turnID: string, data: Uint8Array) => boolean
   /** Changes of the turns from this message on, oldest first. With those of the subagents that worked meanwhile. */
@@ -27,28 +41,22 @@ export interface FileChangeStore {
    */
   readonly copyNames: (sessionID: string, forkID: string, ids: ReadonlyMap<string, string>, before?: string) => void
   readonly content: (hash: string) => Uint8Array | undefined
-  /**
-   * Forgets what is older than a month, but for what may still be put back. Gives the hashes of all contents that no change
-   * needs any more: to delete them at once would hold everything else up.
-   */
-  readonly forgetOld: () => readonly string[]
+  /** Keeps what a change has left, where only its hash was noted. */
+  readonly keep: (data: Uint8Array) => void
+  /** Forgets what is older than a month, but for what may still be put back. */
+  readonly forgetOld: () => void
+  /** Forgets what is older than the session's last turns. Tells whether there was something. */
+  readonly forgetOldTurns: (sessionID: string) => boolean
+  /** The hashes of all contents that no change needs any more: to delete them at once would hold everything else up. */
+  readonly unused: () => readonly string[]
   /** Deletes the content, unless a change needs it again. */
   readonly deleteUnused: (hash: string) => void
 }
 
-export interface FileContent {
-  readonly data: Uint8Array
-  readonly mode: number
-}
-
-export interface ChangingFile {
-  readonly path: string
-  /** Undefined when there is no such file yet. */
-  readonly before: FileContent | undefined
-}
-
 export interface FileChange {
   readonly id: number
+  readonly sessionID: string
+  /** The turn. */
   readonly messageID: string
   readonly path: string
   /** Hash of the former content; none when there was no file. */
@@ -58,6 +66,8 @@ export interface FileChange {
   readonly after?: string
   /** What it has left isn't known: its command still runs, or ended with the program. */
   readonly isOpen?: true
+  /** Somebody else may have made it. */
+  readonly stays?: true
   /** Only that there was a change is known, so it can't be taken back. */
   readonly forgotten?: true
 }
@@ -79,9 +89,7 @@ const keptMs = 30 * 24 * 60 * 60 * 1000
 export const hashOf = (data: Uint8Array) => createHash('sha256').update(data).digest('hex')
 
 export function makeFileChangeStore({ sql, write }: Database): FileChangeStore {
-  const keep = (data: Uint8Array | undefined): string | null => {
-    if (!data) return null
-    const hash = hashOf(data)
+  const keep = (data: Uint8Array, hash = hashOf(data)): string => {
     sql.run`INSERT INTO blob VALUES (${hash}, ${data}) ON CONFLICT DO NOTHING`
     return hash
   }
@@ -90,18 +98,18 @@ export function makeFileChangeStore({ sql, write }: Database): FileChangeStore {
     currentTurn: (sessionID) =>
       sql.get`SELECT id FROM message WHERE session_id = ${sessionID} AND type IN ('user', 'synthetic')
         ORDER BY seq DESC LIMIT 1`?.id as string | undefined,
-    begin: (sessionID, turnID, files) =>
+    begin: (sessionID, turnID, path, before) =>
       write(() => {
-        const ids = files.map(({ path, before }) => {
-          const { lastInsertRowid } = sql.run`
-            INSERT INTO file_change (session_id, message_id, path, before, after, mode)
-            VALUES (${sessionID}, ${turnID}, ${path}, ${keep(before?.data)}, ${notYet}, ${before?.mode ?? null})`
-          return Number(lastInsertRowid)
-        })
-        forgetOldTurns(sessionID)
-        return ids
+        const isLink = typeof before === 'string'
+        const hash = isLink ? keep(Buffer.from(before), before) : before ? keep(before.data) : null
+        const mode = isLink ? null : (before?.mode ?? null)
+        const { changes, lastInsertRowid } = sql.run`
+          INSERT INTO file_change (session_id, message_id, path, before, after, mode)
+          SELECT ${sessionID}, id, ${path}, ${hash}, ${notYet}, ${mode} FROM message WHERE id = ${turnID}`
+        return changes ? Number(lastInsertRowid) : undefined
       }),
-    end(changeID, data) {
+    end(changeID, left) {
+      if (changeID === undefined) return
       write(() => {
         // It may have been forgotten meanwhile.
         const change = sql.get`SELECT * FROM file_change WHERE id = ${changeID} AND NOT forgotten` as
@@ -109,20 +117,36 @@ export function makeFileChangeStore({ sql, write }: Database): FileChangeStore {
           | undefined
         if (!change) return
         const last = sql.get`SELECT * FROM file_change WHERE message_id = ${change.message_id} AND path = ${change.path}
-          AND id < ${changeID} AND NOT forgotten ORDER BY id DESC LIMIT 1` as ChangeRow | undefined
+          AND id < ${change.id} AND NOT forgotten AND NOT stays ORDER BY id DESC LIMIT 1` as ChangeRow | undefined
         const first = last?.after === change.before ? last : change
-        const after = keep(data)
+        const after = typeof left === 'object' ? keep(left) : (left ?? null)
         if (first !== change) sql.run`DELETE FROM file_change WHERE id = ${changeID}`
         if (first.before === after) sql.run`DELETE FROM file_change WHERE id = ${first.id}`
         else sql.run`UPDATE file_change SET after = ${after} WHERE id = ${first.id}`
         for (const hash of [first.before, change.before]) if (hash !== null) deleteUnused(hash)
       })
     },
-    name,
-    // Beside `max`, SQLite gives the values of the row that has it.
-    deleted: (sessionID) =>
-      sql.all`SELECT path, after, max(id) FROM file_change WHERE session_id = ${sessionID} AND NOT forgotten
-        GROUP BY path HAVING after IS NULL`.map(({ path }) => String(path)),
+    leave(sessionID, turnID, path, before) {
+      write(() => {
+        // Once a turn: what a server writes to would fill the disk.
+        if (sql.get`SELECT 1 FROM file_change WHERE message_id = ${turnID} AND path = ${path} AND stays`) return
+        sql.run`INSERT INTO file_change (session_id, message_id, path, before, mode, stays)
+          SELECT ${sessionID}, id, ${path}, ${before ? keep(before.data) : null}, ${before?.mode ?? null}, 1
+          FROM message WHERE id = ${turnID}`
+      })
+    },
+    last(turnID, path) {
+      const row = sql.get`SELECT * FROM file_change WHERE message_id = ${turnID} AND path = ${path}
+        ORDER BY id DESC LIMIT 1`
+      return row && changeOf(row)
+    },
+    after: (changeID) =>
+      new Map(
+        sql.all`SELECT * FROM file_change WHERE id > ${changeID} AND NOT forgotten ORDER BY id`
+          .map(changeOf)
+          .map((change) => [change.path, change]),
+      ),
+    newest: () => Number(sql.get`SELECT max(id) AS id FROM file_change`?.id ?? 0),
     isKept: (turnID, data) =>
       sql.get`SELECT 1 FROM file_change WHERE message_id = ${turnID} AND before = ${hashOf(data)}` !== undefined,
     since,
@@ -147,6 +171,7 @@ export function makeFileChangeStore({ sql, write }: Database): FileChangeStore {
       }
     },
     content: (hash) => sql.get`SELECT data FROM blob WHERE hash = ${hash}`?.data as Uint8Array | undefined,
+    keep: (data) => void keep(data),
     forgetOld() {
       sql.run`WITH RECURSIVE staged (id, first) AS (
           SELECT id, revert ->> 'messageID' FROM session WHERE revert IS NOT NULL
@@ -154,9 +179,16 @@ export function makeFileChangeStore({ sql, write }: Database): FileChangeStore {
         UPDATE file_change SET before = NULL, after = NULL, forgotten = 1
         WHERE NOT forgotten AND (SELECT created FROM message WHERE id = message_id) < ${Date.now() - keptMs}
           AND NOT EXISTS (SELECT 1 FROM staged WHERE id = session_id AND first <= message_id)`
-      return sql.all`SELECT hash FROM blob WHERE NOT EXISTS (SELECT 1 FROM file_change WHERE before = hash)
-        AND NOT EXISTS (SELECT 1 FROM file_change WHERE after = hash)`.map(({ hash }) => String(hash))
     },
+    forgetOldTurns: (sessionID) =>
+      sql.run`UPDATE file_change SET before = NULL, after = NULL, forgotten = 1
+        WHERE NOT forgotten AND session_id = ${sessionID} AND message_id IN (
+        SELECT id FROM message WHERE session_id = ${sessionID} AND seq < (
+          SELECT seq FROM message WHERE session_id = ${sessionID} AND type = 'user'
+          ORDER BY seq DESC LIMIT 1 OFFSET ${keptTurns - 1}))`.changes > 0,
+    unused: () =>
+      sql.all`SELECT hash FROM blob WHERE NOT EXISTS (SELECT 1 FROM file_change WHERE before = hash)
+        AND NOT EXISTS (SELECT 1 FROM file_change WHERE after = hash)`.map(({ hash }) => String(hash)),
     deleteUnused,
   }
 
@@ -177,30 +209,22 @@ export function makeFileChangeStore({ sql, write }: Database): FileChangeStore {
       WITH RECURSIVE subagent (id) AS (
         SELECT id FROM session WHERE parent_id = ${sessionID}
         UNION SELECT session.id FROM session JOIN subagent ON parent_id = subagent.id)
-      SELECT file_change.id, message_id, path, before, mode, after, forgotten
-      FROM file_change JOIN message ON message.id = message_id
+      SELECT file_change.* FROM file_change JOIN message ON message.id = message_id
       WHERE message.session_id = ${sessionID} AND seq >= (SELECT seq FROM message WHERE id = ${messageID})
         OR message.session_id IN subagent AND message.id > ${messageID}
       ORDER BY file_change.id`
-    return rows.map((row) => ({
-      id: Number(row.id),
-      messageID: String(row.message_id),
-      path: String(row.path),
-      ...(row.before !== null && { before: String(row.before), mode: Number(row.mode) }),
-      ...(row.after === notYet ? { isOpen: true } : row.after !== null && { after: String(row.after) }),
-      ...(row.forgotten === 1 && { forgotten: true }),
-    }))
-  }
-
-  function forgetOldTurns(sessionID: string): void {
-    const { changes } = sql.run`UPDATE file_change SET before = NULL, after = NULL, forgotten = 1
-      WHERE NOT forgotten AND session_id = ${sessionID} AND message_id IN (
-      SELECT id FROM message WHERE session_id = ${sessionID} AND seq < (
-        SELECT seq FROM message WHERE session_id = ${sessionID} AND type = 'user'
-        ORDER BY seq DESC LIMIT 1 OFFSET ${keptTurns - 1}))`
-    if (!changes) return
-    sql.run`DELETE FROM blob WHERE hash NOT IN (
-      SELECT before FROM file_change WHERE before IS NOT NULL
-      UNION SELECT after FROM file_change WHERE after IS NOT NULL)`
+    return rows.map(changeOf)
   }
 }
+
+const changeOf = (row: Record<string, unknown>): FileChange => ({
+  id: Number(row.id),
+  sessionID: String(row.session_id),
+  messageID: String(row.message_id),
+  path: String(row.path),
+  ...(row.before !== null && { before: String(row.before) }),
+  ...(row.mode !== null && { mode: Number(row.mode) }),
+  ...(row.after === notYet ? { isOpen: true } : row.after !== null && { after: String(row.after) }),
+  ...(row.stays === 1 && { stays: true }),
+  ...(row.forgotten === 1 && { forgotten: true }),
+})

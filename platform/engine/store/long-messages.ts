@@ -69,7 +69,7 @@ export function makeLongMessages({ sql }: Database, databasePath: string): LongM
         await mkdir(folder, { recursive: true, mode: 0o700 })
         // A prompt that was added to is written again, and the first one may be needed after a crash.
         const unfinished = join(folder, `${id}.new`)
-        await writeFile(unfinished, jsonInPieces(message), { mode: 0o600 })
+        await writeFile(unfinished, jsonInPieces(message), { mode: 0o600, flush: true })
         await rename(unfinished, join(folder, id))
         keep(message, JSON.stringify(row))
       })

@@ -146,4 +146,6 @@ export const migrations: readonly ((db: DatabaseSync) => void)[] = [
       -- It meant something that was cut off and can be done again.
       UPDATE session SET revert = NULL;
     `),
+  // What an agent's command may not have done itself is noted, but not led back.
+  (db) => db.exec('ALTER TABLE file_change ADD COLUMN stays INTEGER NOT NULL DEFAULT 0'),
 ]

@@ -11,7 +11,7 @@ import { makeSessionStore, type SessionStore } from './sessions.ts'
 import { makeShellStore } from './shells.ts'
 
 /** All that the engine keeps on disk. */
-export interface EngineStore extends Store, Pick<Database, 'write' | 'afterCommit' | 'close'> {
+export interface EngineStore extends Store, Pick<Database, 'write' | 'afterCommit' | 'shrink' | 'close'> {
   readonly sessions: SessionStore
   readonly transcript: MessageStore
   readonly accepted: AcceptedPrompts
@@ -26,6 +26,7 @@ export function openStore(path: string): EngineStore {
   return {
     write: database.write,
     afterCommit: database.afterCommit,
+    shrink: database.shrink,
     close: database.close,
     sessions: makeSessionStore(database),
     transcript: makeMessageStore(database, longMessages),

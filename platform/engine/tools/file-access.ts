@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { stat } from 'node:fs/promises'
+import { open, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
 import { Effect } from 'effect'
@@ -7,7 +7,7 @@ import { EngineToolError } from '../contract/common.ts'
 import type { ToolContext } from '../contract/plugin.ts'
 import type { EngineParts } from '../parts.ts'
 import { refusal } from './refusal.ts'
-import { resolveLinks } from './resolve-links.ts'
+import { resolveLinks, slashed } from './resolve-links.ts'
 
 export interface FileAccess extends Pick<EngineParts, 'paths'> {
   readonly permission: Pick<EngineParts['permission'], 'assert'>
@@ -44,6 +44,9 @@ export const openPaths = Effect.fnUntraced(function* (
     return yield* refusal(`The working folder ${location.directory} isn't there any more: it was moved or deleted.`)
   }
 
+  // Tools that change files read them synchronously, which would hold up everybody while a cloud folder fetches one.
+  if (diffAt)
+    yield* Effect.forEach(opened, (path) => Effect.promise(() => fetchFile(path)), { concurrency: 'unbounded' })
   const diff = diffAt && (() => diffAt(opened))
   const isLook = actions.every((action) => lookingActions.has(action))
   const free = [home]
@@ -101,9 +104,27 @@ const folderOf = (path: string) =>
     ),
   )
 
+const fetching = new Map<string, Promise<void>>()
+
+/** Once for calls side by side: on Windows nobody can replace a file that is open. */
+function fetchFile(path: string): Promise<void> {
+  const fetched = fetching.get(path) ?? readFirstByte(path).finally(() => fetching.delete(path))
+  fetching.set(path, fetched)
+  return fetched
+}
+
+/** Opening a pipe may never end. */
+async function readFirstByte(path: string): Promise<void> {
+  try {
+    if (!(await stat(path)).isFile()) return
+    const file = await open(path)
+    await file.read(Buffer.alloc(1), 0, 1, 0).finally(() => file.close())
+  } catch {
+    // There is none, or the tool will say why it can't be read.
+  }
+}
+
 function isInside(folder: string, path: string): boolean {
   const way = relative(folder, path)
   return way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way)
 }
-
-const slashed = (path: string) => path.replaceAll(sep, '/')

@@ -4,6 +4,7 @@ import { Effect, Schema } from 'effect'
 import type { ToolContext, ToolDefinition } from '../contract/plugin.ts'
 import { type FileAccess, openPath, withFile } from './file-access.ts'
 import { refusal } from './refusal.ts'
+import { slashed } from './resolve-links.ts'
 import { ripgrep } from './ripgrep.ts'
 import { shownName } from './search-lines.ts'
 
@@ -38,7 +39,7 @@ export const globTool = (needs: FileAccess): ToolDefinition => ({
       limit,
       only: wanted,
     })
-    const files = found.map((file) => shownName(join(folder, file)))
+    const files = found.map((file) => shownName(slashed(join(folder, file))))
     if (files.length === 0) return { content: `No files match "${pattern}".` }
     if (more) files.push(`(Only the newest ${limit}. Narrow the pattern to see others.)`)
     return { content: files.join('\n'), metadata: { truncated: more } }

@@ -1,5 +1,5 @@
 import { readdir, realpath } from 'node:fs/promises'
-import { basename, dirname, join } from 'node:path'
+import { basename, dirname, join, sep } from 'node:path'
 
 /**
  * Where an absolute path really leads, behind all symbolic links. One that doesn't exist yet leads to where its folder
@@ -22,3 +22,6 @@ async function entryLike(name: string, folder: string): Promise<string> {
   const entries = await readdir(folder).catch((): string[] => [])
   return entries.includes(name) ? name : (entries.find((entry) => entry.normalize('NFC') === look) ?? name)
 }
+
+/** A path with `/` between its names, also on Windows. Whoever compares paths as text or searches in them needs it so. */
+export const slashed = (path: string) => path.replaceAll(sep, '/')

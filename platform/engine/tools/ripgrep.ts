@@ -27,6 +27,8 @@ const timeLimitMs = 60_000
 const everySearch = [
   '--no-config',
   '--null',
+  // Bash takes "src\\a.ts" for "srca.ts".
+  '--path-separator=/',
   '--no-require-git',
   '--hidden',
   '--glob=!.git',

@@ -5,11 +5,15 @@ import type { ShellInfo } from '../contract/records.ts'
 import type { EngineParts } from '../parts.ts'
 import { readForModel } from '../shell/output.ts'
 import { withFile } from './file-access.ts'
+import { slashed } from './resolve-links.ts'
 
 const defaultLimitMs = 120_000
 const longestLimitMs = 600_000
 /** A command that fails at once is reported at once, also when it was meant for the background. */
 const settlingMs = 500
+/** What git has put away or half done would stay so: "git stash; npm test; git stash pop". */
+const gitAtWork =
+  /\bgit\b[^\n;&|]*\s(?:am|bisect|checkout|cherry-pick|merge|pull|rebase|reset|restore|revert|stash|switch)\b/
 
 const Input = Schema.Struct({
   command: Schema.String,
@@ -43,7 +47,8 @@ export const shellTool = ({ permission, shells }: Pick<EngineParts, 'permission'
       command,
       cwd,
       onOutput: (output) => progress({ output }),
-      ...(background ? { limitMs: settlingMs, atLimit: 'leave' } : { limitMs, atLimit: 'kill' }),
+      limitMs: background ? settlingMs : limitMs,
+      atLimit: background || gitAtWork.test(command) ? 'leave' : 'kill',
     })
     return shell.status === 'running' ? goesOn(shell) : yield* hasEnded(shell, limitMs)
   }),
@@ -51,8 +56,10 @@ export const shellTool = ({ permission, shells }: Pick<EngineParts, 'permission'
 
 /** Whoever follows the output looks for the last line. */
 function goesOn(shell: ShellInfo): EngineToolResult {
-  const content = `The command runs in the background; you will be told when it ends. To end it: kill -- -${shell.pid}
-Output is streaming to: ${shell.file}`
+  // The bash of Windows has numbers of its own, and takes a single "/" for a path.
+  const toEnd = process.platform === 'win32' ? `taskkill //pid ${shell.pid} //t //f` : `kill -- -${shell.pid}`
+  const content = `The command runs in the background; you will be told when it ends. To end it: ${toEnd}
+Output is streaming to: ${slashed(shell.file)}`
   return { content, metadata: metadataOf(shell) }
 }
 

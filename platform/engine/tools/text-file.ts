@@ -3,6 +3,7 @@ import {
   chmodSync,
   chownSync,
   closeSync,
+  lstatSync,
   mkdirSync,
   openSync,
   readFileSync,
@@ -14,6 +15,7 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { writeOutInTurn } from '../store/write-out.ts'
 import { refusal } from './refusal.ts'
 import { declaredEncoding, encode, encodingOf, examinedBytes } from './text-encoding.ts'
 
@@ -41,20 +43,25 @@ export function replaceFile(path: string, content: string | Uint8Array, like = p
   const stats = statSync(like, { throwIfNoEntry: false })
   const encodingFor = (text: string) => (stats ? encodingAt(like, stats) : declaredEncoding(Buffer.from(text)))
   const bytes = typeof content === 'string' ? encode(content, encodingFor(content)) : content
+  putInPlace(path, bytes, stats)
+  return bytes.length
+}
+
+/** Whoever is kept from reading the file can't read its draft either. */
+function putInPlace(path: string, bytes: Uint8Array, like: Partial<Pick<Stats, 'uid' | 'gid' | 'mode'>> = {}): void {
+  const { gid, mode, uid } = like
   mkdirSync(dirname(path), { recursive: true })
   const draft = join(dirname(path), `.${randomUUID()}.tmp`)
   try {
-    writeFileSync(draft, bytes, { mode: stats?.mode })
-    if (stats) {
-      giveTo(stats, draft)
-      chmodSync(draft, stats.mode)
-    }
+    writeFileSync(draft, bytes, { mode })
+    if (uid !== undefined && gid !== undefined) giveTo({ uid, gid }, draft)
+    if (mode !== undefined) chmodSync(draft, mode)
     renameSync(draft, path)
   } catch (error) {
     rmSync(draft, { force: true })
     throw error
   }
-  return bytes.length
+  writeOutInTurn(path)
 }
 
 function encodingAt(path: string, { size }: Stats) {
@@ -68,7 +75,7 @@ function encodingAt(path: string, { size }: Stats) {
 }
 
 /** Only the system's administrator gives a file to somebody else, but its group may share it. */
-function giveTo({ uid, gid }: Stats, path: string): void {
+function giveTo({ uid, gid }: Pick<Stats, 'uid' | 'gid'>, path: string): void {
   const sameOwner = -1
   for (const owner of [uid, sameOwner]) {
     try {
@@ -88,10 +95,10 @@ export function keepFile(path: string): () => void {
   return () => restoreFile(path, bytes, stats.mode)
 }
 
-/** Writes what a file once held. */
+/** Writes what a file once held, also where a link or a read-only file stands now. */
 export function restoreFile(path: string, bytes: Uint8Array, mode: number): void {
-  replaceFile(path, bytes)
-  chmodSync(path, mode)
+  const stats = lstatSync(path, { throwIfNoEntry: false })
+  putInPlace(path, bytes, { ...(stats?.isFile() && { uid: stats.uid, gid: stats.gid }), mode })
 }
 
 /**

@@ -1,5 +1,7 @@
+import fs from 'node:fs/promises'
+import { syncBuiltinESMExports } from 'node:module'
 import { Effect } from 'effect'
-import { afterEach, expect, test } from 'vitest'
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { PluginHandle } from '../contract/plugin.ts'
 import { startTestEngine } from '../test-engine.ts'
 
@@ -35,7 +37,7 @@ test('while the model writes', async () => {
 
 test('while tools run: each is told, its closing hooks run, and a prompt sent meanwhile is answered', async () => {
   const closed: string[] = []
-  let aborted = 0
+  let [begun, aborted] = [0, 0]
   const closing = Promise.withResolvers<void>()
   const hanging = (plugin: PluginHandle, name: string) =>
     plugin.tool.transform((tools) =>
@@ -44,6 +46,7 @@ test('while tools run: each is told, its closing hooks run, and a prompt sent me
         description: name,
         input: { type: 'object' },
         execute: (_, { signal }) => {
+          begun++
           signal.addEventListener('abort', () => aborted++)
           return Effect.never
         },
@@ -68,7 +71,7 @@ test('while tools run: each is told, its closing hooks run, and a prompt sent me
     },
   })
   await engine.prompt('Go')
-  await engine.event('session.tool.called', 3)
+  await expect.poll(() => begun).toBe(2)
   const interrupted = engine.interrupt()
   await engine.prompt('Something else')
   closing.resolve()
@@ -101,4 +104,35 @@ test('while it waits for the next attempt, and when nothing runs', async () => {
   await engine.interrupt()
   await engine.interrupt()
   expect(count('session.execution.interrupted')).toBe(1)
+})
+
+test('while the drive of the project is silent: neither hooks nor tools look there', async () => {
+  const answer = Promise.withResolvers<never>()
+  const asking = vi.spyOn(fs, 'stat').mockReturnValue(answer.promise)
+  syncBuiltinESMExports()
+  onTestFinished(() => {
+    asking.mockRestore()
+    syncBuiltinESMExports()
+  })
+  let looks = 0
+  const look = { call: 'read', input: { path: '.' } }
+  engine = await startTestEngine({
+    answers: [[look, look], ['Yes?'], [look], ['It is empty.']],
+    plugin: (plugin) => plugin.tool.hook('execute.before', () => void looks++),
+  })
+  await engine.prompt('Look')
+  await engine.event('session.tool.called', 2)
+  await expect.poll(() => asking.mock.calls).toEqual([[engine.folder]])
+  await engine.interrupt()
+  await engine.ask('Hello?')
+  await engine.prompt('Look')
+  await engine.event('session.tool.called', 3)
+  expect(looks).toBe(0)
+
+  asking.mockRestore()
+  syncBuiltinESMExports()
+  answer.reject(new Error('The drive is gone.'))
+  await engine.wait()
+  expect(looks).toBe(1)
+  expect(engine.events.at(-1)).toMatchObject({ type: 'session.execution.succeeded' })
 })

@@ -60,7 +60,7 @@ export const makeSessions = Effect.fnUntraced(function* (needs: Needs): Effect.f
       session.id,
       Effect.gen(function* () {
         yield* needs.catalogue.refresh()
-        yield* compaction.run(session, yield* resolveModel(needs, session, 'primary'))
+        yield* compaction.run(session, yield* resolveModel(needs, session, 'primary'), 'at rest')
       }).pipe(Effect.catchCause((cause) => Effect.logWarning('A session could not be compacted.', cause))),
     )
   runner.onIdle((sessionID, outcome) => {

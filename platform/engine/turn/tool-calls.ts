@@ -1,3 +1,4 @@
+import { stat } from 'node:fs/promises'
 import { Cause, Effect, Exit, Predicate, Record, Schema } from 'effect'
 import { EngineToolError, invalidArguments, type Location } from '../contract/common.ts'
 import type { EngineToolResult, RegisteredTool, ToolCallEvent, ToolContext } from '../contract/plugin.ts'
@@ -30,8 +31,8 @@ interface Call {
   /** The model's own call, under whose id and name everything is reported. */
   readonly outermost: StoredCall
   readonly codemode: boolean
-  /** What it has told of its output so far. */
-  readonly progress: { output?: string }
+  /** What is to be known of it however it ends: its output so far, and whether it may have changed what nobody keeps. */
+  readonly progress: { output?: string; mayChange?: true }
   /** What is to happen once the outermost call was reported. */
   readonly afterwards: Effect.Effect<void, unknown>[]
 }
@@ -80,16 +81,18 @@ export function makeToolCalls(
     const { status, result, error, interrupted } = yield* perform(call, name, structuredClone(input), restore)
 
     const content = contentOf(result ?? (interrupted ? { content: call.progress.output ?? [] } : undefined))
-    const end = { input: sent, content, metadata: result?.metadata ?? error?.metadata ?? {} }
+    const { mayChange } = call.progress
+    const metadata = { ...(result?.metadata ?? error?.metadata), ...(mayChange && { mayChange }) }
+    const end = { input: sent, content, metadata }
     if (status === 'completed') {
       save({ status, ...end }, { completed: Date.now() })
-      events.publish('session.tool.success', { ...ofCall, content, metadata: end.metadata })
+      events.publish('session.tool.success', { ...ofCall, content, metadata })
     } else {
       const reason = { message: error?.message ?? interruptedText }
       save({ status, ...end, error: reason }, { completed: Date.now() })
       // The end of the execution closes interrupted calls for whoever follows the events.
       if (interrupted) return
-      events.publish('session.tool.failed', { ...ofCall, error: reason, content, metadata: end.metadata })
+      events.publish('session.tool.failed', { ...ofCall, error: reason, content, metadata })
     }
     for (const action of call.afterwards) background(action)
   })
@@ -125,6 +128,7 @@ export function makeToolCalls(
   })
 
   const execute = Effect.fnUntraced(function* (call: Call, event: ToolCallEvent) {
+    yield* Effect.promise(() => answerOf(call.calling.location.directory))
     yield* hooks
       .run('execute.before', event, call.calling.answer.model.providerID)
       .pipe(
@@ -155,6 +159,7 @@ export function makeToolCalls(
         Effect.sync(() => {
           const { id, name } = call.outermost
           if (typeof progress.output === 'string') call.progress.output = progress.output
+          if (progress.mayChange === true) call.progress.mayChange = true
           events.publish('session.tool.progress', { sessionID, messageID: answer.id, id, name, progress })
         }),
       keepFiles: (keeps) => files.keep({ sessionID }, keeps),
@@ -184,6 +189,23 @@ export function makeToolCalls(
       if (call) call.afterwards.push(action)
       else background(action)
     },
+  }
+}
+
+/** Each question keeps one of the few threads that Node has for files, for as long as a drive is silent. */
+const asked = new Map<string, Promise<unknown>>()
+
+/**
+ * Waits until a folder answers, whatever it says. Hooks and tools look there synchronously, which would hold up everybody
+ * while a network drive is silent. So only this agent waits.
+ */
+function answerOf(folder: string): Promise<unknown> {
+  const answer = asked.get(folder) ?? stat(folder).then(answered, answered)
+  asked.set(folder, answer)
+  return answer
+
+  function answered() {
+    asked.delete(folder)
   }
 }
 

@@ -1,0 +1,56 @@
+import { homedir } from 'node:os'
+import path from 'node:path'
+import type { AssistantPart, EngineSessionMessage } from '#platform/engine/index.ts'
+import { textOf } from '#shared/json/fields.ts'
+import { makeGiveWay } from '../../base/give-way.ts'
+import { effectsOfCommand } from '../../exec/effects/effects-of-command.ts'
+import type { CallEffect } from '../../exec/effects/judged-effect.ts'
+import { placesHere } from '../../exec/effects/places.ts'
+import { secretFolders } from '../../exec/sandbox/host-shell-sandbox.ts'
+import { mayChangeThings } from '../../harness/core/checking-commands.ts'
+import { describeToolCall, toolCallEnd } from '../events/tool-call.ts'
+
+type ToolCall = Extract<AssistantPart, { type: 'tool' }>
+
+export const callsIn = (message: EngineSessionMessage): ToolCall[] =>
+  message.type === 'assistant' ? message.content.filter((part) => part.type === 'tool') : []
+
+/** The other computer on which a call has changed something. Nobody keeps there what was before. */
+export function changedHost({ name, state }: ToolCall): string | undefined {
+  if (state.status !== 'completed') return
+  const hasChanged =
+    name === 'shell' ? mayChangeThings(describeToolCall(name, state.input).command) : ['write', 'edit'].includes(name)
+  return hasChanged ? textOf(state.metadata?.remoteHostLabel) : undefined
+}
+
+/** Beyond the project, or nobody can tell. */
+const farEffects: readonly CallEffect[] = ['changesOutside', 'leaves', 'spends', 'unclear']
+
+/** What calls may have done where "Undo" doesn't reach, in words for people. Of what happens in a container nothing is kept. */
+export async function doneBeyondUndo(
+  calls: readonly ToolCall[],
+  folder: string,
+  isInContainer: boolean,
+): Promise<string[]> {
+  const places = placesHere([folder], secretFolders(homedir()))
+  const reachesOut = (command: string, cwd: string) =>
+    isInContainer
+      ? mayChangeThings(command)
+      : effectsOfCommand(command, cwd, places).some(({ effect }) => farEffects.includes(effect))
+  const giveWay = makeGiveWay()
+  const done: string[] = []
+  for (const { name, state } of calls) {
+    await giveWay()
+    if (state.status === 'streaming' || (state.status === 'error' && toolCallEnd(state).isRefused)) continue
+    const { command } = describeToolCall(name, state.input)
+    if (name === 'shell') {
+      if (reachesOut(command, path.resolve(folder, textOf(state.input.workdir) ?? '.'))) done.push(command)
+      continue
+    }
+    // What another agent changes in the project itself, nobody keeps.
+    const isOther = name === 'delegate_agent' && state.input.mode === 'in_place'
+    const isOfServer = 'metadata' in state && state.metadata?.mayChange === true
+    if (isOther || isOfServer) done.push(command.split('\n', 1)[0]!)
+  }
+  return done
+}
