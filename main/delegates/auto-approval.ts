@@ -36,6 +36,8 @@ export async function isDelegateToolCallAutoApprovable(call: DelegateToolCall): 
   const { commandText, filePaths, hasSecurityWarning, readOnlyMode, toolOrTitle, worktreeRoot } = call
   // Of a call that names nothing, nobody can tell what it does.
   if (hasSecurityWarning || (!commandText.trim() && filePaths.length === 0)) return false
+  // Nor can anybody tell there which shell the agent has: each reads a line in its own way.
+  if (commandText.trim() && process.platform === 'win32') return false
   if (readOnlyMode && /edit|write|patch|delete/i.test(toolOrTitle)) return false
   const root = await realPathOf(worktreeRoot)
   // Outside agents inherit the keys of this program, too.

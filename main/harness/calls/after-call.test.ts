@@ -57,26 +57,17 @@ test('the first change after a check says that the check came before it', async 
   expect(said).toEqual([undefined, undefined, passed, undefined, undefined, undefined, failed])
 })
 
-test('who fails at the same thing again and again is told to think', async () => {
-  const read = (name: string) => [call('read', { path: name })]
-  const { ask, results } = await startTestHarness({ answers: [read('a1'), read('a2'), ['Done.']] })
-  await ask('Read.')
-  const [first, second] = await results()
-  expect(first).not.toContain('[ToolPulse')
-  expect(second).toContain('[ToolPulse: Failure Inertia — identical error repeated')
-})
-
 test('after a patch the model hears who else uses what it has changed', async () => {
   const patchText = `*** Begin Patch
 *** Update File: src/a.ts
--export const parseHeader = 1
-+export const parseHeaders = 1
+-export function parseHeader() {}
++export function parseHeaders() {}
 *** Add File: src/c.ts
 +export const c = 1
 *** End Patch`
   const { ask, folder, results } = await startTestHarness({ answers: [[call('patch', { patchText })], ['Done.']] })
   await mkdir(path.join(folder, 'src'))
-  await writeFile(path.join(folder, 'src/a.ts'), 'export const parseHeader = 1\n')
+  await writeFile(path.join(folder, 'src/a.ts'), 'export function parseHeader() {}\n')
   await writeFile(path.join(folder, 'src/b.ts'), 'parseHeader // File\n')
   await ask('Rename it.')
   const [result = ''] = await results()

@@ -1,5 +1,6 @@
 import { Cause, Effect } from 'effect'
 import { EngineToolError } from '#platform/engine/index.ts'
+import { textOf } from '#shared/json/fields.ts'
 import { toPublicToolName } from '../container/tool-names.ts'
 import type { HarnessPluginContext } from '../context.ts'
 import { tellOutdatedCheck } from '../core/checking-commands.ts'
@@ -12,7 +13,7 @@ import { type EndedCall, outcomeOf } from './call-outcome.ts'
 import { type CallScene, callScene, helping, placeOf } from './call-scene.ts'
 import { knowWritten } from './file-guards.ts'
 import { changedFiles, noteCommand, scrubPlantedFiles } from './note-command.ts'
-import { noteEdit } from './note-edit.ts'
+import { noteConsumers, noteEdit } from './note-edit.ts'
 import { withoutPrivateMatches } from './private-matches.ts'
 import { type Comparison, compareCall } from './repeat-guards.ts'
 import { looksIntoTranscripts, shapeCallResult } from './shape-call-result.ts'
@@ -102,7 +103,10 @@ async function notesOn(
     const shown = isText ? shownLines(given) : undefined
     if (isRead && !scene.isRemote) await recordTrackedFile(state, placeOf(scene, pathArgument(input)), false, shown)
     if (scene.isRemote && targets.length > 0) state.editEpoch += 1
-    else for (const target of targets) notes.push(...(await noteEdit(scene, tool, input, target)))
+    else if (targets.length > 0) {
+      for (const target of targets) notes.push(...(await noteEdit(scene, tool, input, target)))
+      notes.push(...(await noteConsumers(scene, targets, textOf(event.result?.metadata?.diff) ?? '')))
+    }
     hasMutated = targets.length > 0
   }
   if (isShellTool(tool)) {

@@ -1,10 +1,7 @@
 import { readdir } from 'node:fs/promises'
 import path from 'node:path'
+import { slashed } from '#platform/engine/index.ts'
 import { readSmall } from './edit-integrity.ts'
-
-/** Comments and short texts in quotes, where words are no names. To look for the end of any text would take too long. */
-const prose =
-  /\/\*[\s\S]*?(?:\*\/|$(?![\s\S]))|^[ \t]*\*[^\n]*|(?:\/\/|#[ !])[^\n]*|'(?:[^'\\\n]|\\.){0,300}'|"(?:[^"\\\n]|\\.){0,300}"/gm
 
 const checkedExtensions = ['.py', '.vesk', '.ts', '.tsx', '.js', '.mjs', '.rs', '.go']
 /** Besides hidden folders. */
@@ -14,7 +11,6 @@ const mostFiles = 40
 const mostHits = 5
 const deepest = 6
 const mostSymbols = 8
-const mostChangedSymbols = 4
 
 /** Too common to say anything. */
 const commonWords: ReadonlySet<string> = new Set(
@@ -23,55 +19,57 @@ const commonWords: ReadonlySet<string> = new Set(
   ),
 )
 
-/** Names other files that use what an edit has changed, as a note for the agent. Files that it has edited don't count. */
+/**
+ * Names other files that use what an edit has renamed, taken away or declared anew, as a note for the agent. Files that it
+ * has edited don't count.
+ */
 export async function scanConsumerImpact(
   folder: string,
-  named: string,
-  texts: { readonly old: string; readonly new: string },
+  named: readonly string[],
+  diff: string,
   editedAbsPaths: ReadonlySet<string>,
 ): Promise<string | undefined> {
-  const extension = path.extname(named).toLowerCase()
-  if (!checkedExtensions.includes(extension) || isTestFileName(named)) return
-  const edited = path.resolve(folder, named)
-  const [before, after] = [texts.old, texts.new].map((text) => text.replace(prose, ' '))
-  const symbols = extractEditedSymbols(before!, after!, (await readSmall(edited, largestFile)) ?? '')
+  const sources = named.filter((file) => !isTestFileName(file)).map((file) => path.extname(file).toLowerCase())
+  const extensions = checkedExtensions.filter((extension) => sources.includes(extension))
+  const symbols = extensions.length > 0 ? extractEditedSymbols(diff) : []
   if (symbols.length === 0) return
 
   const hits: string[] = []
-  for (const file of await listFilesByExtension(folder, extension)) {
+  const files = await Promise.all(extensions.map((extension) => listFilesByExtension(folder, extension)))
+  for (const file of files.flat()) {
     if (hits.length === mostHits) break
-    if (file === edited || editedAbsPaths.has(file) || isTestFileName(file)) continue
+    if (editedAbsPaths.has(file) || isTestFileName(file)) continue
     const text = await readSmall(file, largestFile)
     const symbol = text && symbols.find((name) => includesWholeWord(text, name))
-    if (symbol) hits.push(`${path.relative(folder, file).replaceAll('\\', '/')} (${symbol})`)
+    if (symbol) hits.push(`${slashed(path.relative(folder, file))} (${symbol})`)
   }
   if (hits.length === 0) return
   return `[Consumer Impact (DepSync): edited symbol(s) also referenced in untouched file(s): ${hits.join(', ')}. Inspect every consumer path (transformers, handlers, serializers, alternate callers) before finishing — do not rely on pre-edit assumptions.]`
 }
 
-/** Names that only one of the two texts has, or declares; then those that the file declares at the start of a line. */
-export function extractEditedSymbols(oldText: string, newText: string, fileText: string): readonly string[] {
-  const symbols = new Set<string>()
-  const offer = (name: string, most: number) => {
-    if (symbols.size < most && !commonWords.has(name)) symbols.add(name)
-  }
-  for (const [text, other] of [
-    [newText, oldText],
-    [oldText, newText],
-  ] as const) {
-    for (const { 0: name, index } of text.matchAll(/\b[A-Za-z_]\w{3,47}\b/g)) {
-      if (symbols.size >= mostChangedSymbols) break
-      const isDeclared = /\b(def|class|fn|function|interface|type)\s+$/.test(text.slice(Math.max(0, index - 12), index))
-      if (isDeclared || !includesWholeWord(other, name)) offer(name, mostChangedSymbols)
-    }
-  }
-  const declared = /^(?:export )?(?:class|def|fn|function|interface|type)\s+([A-Za-z_]\w{3,47})\b/gm
-  for (const [, name = ''] of fileText.matchAll(declared)) offer(name, mostSymbols)
-  return [...symbols]
+/** Stands at the beginning of a line; elsewhere such words are prose. */
+const declaration =
+  /^(?:(?:export|default|declare|abstract|async|unsafe|pub(?:\(\w+\))?) )*(?:class|def|fn|func(?: \([^)]*\))?|function|interface|type) ([\p{L}_][\p{L}\p{M}\w]{3,47})(?![\p{L}\p{M}\w])/u
+const body = / ?\{(?:.*\})?$/
+const hasMore = /^\\ \d+ more lines/m
+
+/** Names whose declarations a diff takes away. One that only moves to another place, or is indented anew, stays the same. */
+export function extractEditedSymbols(diff: string): readonly string[] {
+  // What is missing may have it again.
+  if (hasMore.test(diff)) return []
+  const linesWith = (sign: string) =>
+    diff
+      .split('\n')
+      .filter((line) => line.startsWith(sign))
+      .map((line) => line.slice(1).replace(/\s+/g, ' ').trim().replace(body, ''))
+  const added = new Set(linesWith('+'))
+  const names = linesWith('-').flatMap((line) => (added.has(line) ? [] : (declaration.exec(line)?.[1] ?? [])))
+  return [...new Set(names)].filter((name) => !commonWords.has(name)).slice(0, mostSymbols)
 }
 
-/** Neither a letter, a digit nor "_" stands beside the word. */
-const includesWholeWord = (text: string, word: string): boolean => new RegExp(`\\b${word}\\b`).test(text)
+/** Neither a letter, a digit nor "_" stands beside the word, in whatever script. */
+const includesWholeWord = (text: string, word: string): boolean =>
+  new RegExp(`(?<![\\p{L}\\p{M}\\w])${word}(?![\\p{L}\\p{M}\\w])`, 'u').test(text)
 
 const isTestFileName = (file: string): boolean =>
   /^test_|_test\.|\.test\.|\.spec\./.test(path.basename(file).toLowerCase())

@@ -17,10 +17,13 @@ const limitMs = 10_000
 const loadingMs = 60_000
 
 const pythonCheck = `
-import ast, sys
+import ast, re, sys
 try:
     with open(sys.argv[1], "rb") as file:
-        ast.parse(file.read(), sys.argv[1])
+        source = file.read()
+    # What begins further in is a piece that is put in elsewhere.
+    if not re.match(rb"(?:[ \\t]*\\r?\\n)*[ \\t]+\\S", source):
+        ast.parse(source, sys.argv[1])
 except SyntaxError as error:
     print(f"SyntaxError line {error.lineno}: {error.msg}")
     sys.exit(1)
@@ -45,7 +48,8 @@ const checkTypeScript: Check = async ({ absPath, named }) => {
 
 const checks: Readonly<Record<string, Check>> = {
   '.json': async ({ absPath, named }) => {
-    const text = await readSmall(absPath, largestJson)
+    // Some editors begin a file with a mark of its byte order, which the tools keep.
+    const text = (await readSmall(absPath, largestJson))?.replace(/^\uFEFF/, '')
     // Settings of many programs may hold comments.
     if (!text || /^[^\S\n]*\/[/*]/m.test(text)) return
     try {

@@ -1,9 +1,7 @@
 import path from 'node:path'
 import { resolveLinks } from '#platform/engine/index.ts'
 import type { JsonRecord } from '#shared/json/fields.ts'
-import { textOf } from '#shared/json/fields.ts'
 import { isInside } from '../../exec/workspace/paths.ts'
-import { patchFilePaths } from '../core/tool-calls.ts'
 import { findFile, recordTrackedFile } from '../core/tracked-files.ts'
 import { type CallScene, helping, placeOf } from './call-scene.ts'
 import { scanConsumerImpact } from './consumer-impact.ts'
@@ -25,17 +23,9 @@ export async function noteEdit(
   const stored = await reconcileStore(scene, file)
   // Others that the agent has edited know of the change.
   await recordTrackedFile(state, file, true, tool === 'write' ? 'all' : undefined)
-  const [fault, impact] = await Promise.all([
-    cfg.editGround ? checkEditIntegrity(state.cwd, named, file) : undefined,
-    cfg.depSync
-      ? helping('scanConsumerImpact', async () =>
-          scanConsumerImpact(await resolveLinks(state.cwd), absPath, changedTexts(input, named), state.editedAbsPaths),
-        )
-      : undefined,
-  ])
+  const fault = cfg.editGround ? await checkEditIntegrity(state.cwd, named, file) : undefined
   if (isBlind) diag.toolPulseCues += 1
   if (fault) diag.editGroundWarnings += 1
-  if (impact) diag.depSyncHints += 1
 
   const { receipts } = state
   if (path.basename(receipts.failedEditPath) === path.basename(named)) receipts.failedEditPath = ''
@@ -44,19 +34,22 @@ export async function noteEdit(
     state.lastEditedPath = file
   }
   const blind = `[ToolPulse: Blind Edit — you edited ${named} without reading it first in this session. Verify surrounding context and coupled invariants.]`
-  return [stored, isBlind && blind, fault, impact].filter((note) => typeof note === 'string')
+  return [stored, isBlind && blind, fault].filter((note) => typeof note === 'string')
 }
 
-/** What the call takes out of the file and what it puts in. Other words of a patch are no part of either. */
-function changedTexts(input: JsonRecord, file: string) {
-  const patch = textOf(input.patchText)
-  if (patch === undefined) {
-    return { old: textOf(input.oldString) ?? '', new: textOf(input.newString) ?? textOf(input.content) ?? '' }
-  }
-  const sections = patch.split(/^(?=\*\*\* (?:Add|Update|Delete) File:)/m)
-  const lines = sections.filter((section) => patchFilePaths(section).includes(file)).flatMap((text) => text.split('\n'))
-  const marked = (sign: string) => lines.filter((line) => line.startsWith(sign)).join('\n')
-  return { old: marked('-'), new: marked('+') }
+/** Tells of other files what a call that has edited these means for them. */
+export async function noteConsumers(
+  { harness, state }: CallScene,
+  targets: readonly string[],
+  diff: string,
+): Promise<readonly string[]> {
+  if (!harness.cfg.depSync) return []
+  const impact = await helping('scanConsumerImpact', async () =>
+    scanConsumerImpact(await resolveLinks(state.cwd), targets, diff, state.editedAbsPaths),
+  )
+  if (!impact) return []
+  harness.diag.depSyncHints += 1
+  return [impact]
 }
 
 /** Tells a store of a file that was written into it. */

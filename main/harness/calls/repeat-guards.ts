@@ -8,9 +8,10 @@ import { callText, failureHash, resultHash } from '../loops/call-result.ts'
 import { shellSliceSignature, toolCallSignature, toolCallSignatureHash } from '../loops/call-signature.ts'
 import {
   buildDuplicateBlockMessage,
-  callsSinceChange,
   detectRepeatedToolCalls,
+  goesInCircles,
   type RepeatVerdict,
+  repeatsFailure,
   slicingReason,
 } from '../loops/repeated-calls.ts'
 import { commandEndOf, type EndedCall, type Outcome } from './call-outcome.ts'
@@ -23,10 +24,10 @@ const summaryLength = 72
 export interface Comparison {
   /** The model has read nothing like it. */
   readonly isNews: boolean
-  /** The failure before this one looked the same, and nothing was done since. */
+  /** The last few failures looked the same, and nothing was done meanwhile. */
   readonly repeatsFailure: boolean
-  /** The same check has failed with the same words before, whatever was done since. */
-  readonly repeatsFailedCheck: boolean
+  /** The same check fails again and again, whatever was done meanwhile. */
+  readonly goesInCircles: boolean
   /** For the end of the result. */
   readonly warning?: string
   /** For the place of the result, which the model has read again and again. */
@@ -51,13 +52,10 @@ export function compareCall(scene: CallScene, event: EndedCall, outcome: Outcome
   const next = recordOfCall(scene, event, outcome)
   scene.facts.mayChange = next.mayChange
   state.recentToolWindow = [...calls, next].slice(-keptCalls)
-  const lastFailure = callsSinceChange(calls, next).findLast(({ failure }) => failure)
-  const hasFailedCheck =
-    isShellTool(event.tool) && checkOf(textOf(event.input.command) ?? '', commandEndOf(event)) === 'failed'
   return {
     isNews: isNews(calls, next),
-    repeatsFailure: next.canRepeat && next.failure !== undefined && lastFailure?.failure === next.failure,
-    repeatsFailedCheck: hasFailedCheck && calls.some(({ result, sig }) => sig === next.sig && result === next.result),
+    repeatsFailure: next.canRepeat && repeatsFailure(calls, next),
+    goesInCircles: isShellTool(event.tool) && goesInCircles(calls, next),
     ...(harness.cfg.toolPulse && judgeRepetition(scene, event, detectRepeatedToolCalls(calls, next))),
   }
 }
@@ -77,6 +75,8 @@ function recordOfCall(scene: CallScene, event: EndedCall, outcome: Outcome): Too
   const view = `${state.compactionEpoch}:${state.maskedCallStubs.size}`
   const isKnown = state.recentToolWindow.some((call) => call.result === result && call.view === view)
   const sliceTargetKey = isKnown ? shellSliceSignature(tool, input) : undefined
+  // A search without a hit exits like a failure, and `npm test | tail` like a success.
+  const hasFailed = command === undefined ? outcome === 'failed' : checkOf(command, commandEndOf(event)) === 'failed'
   return {
     sig: toolCallSignatureHash(tool, input),
     tool,
@@ -84,9 +84,10 @@ function recordOfCall(scene: CallScene, event: EndedCall, outcome: Outcome): Too
     result,
     view,
     mayChange: facts.mayChange && (outcome !== 'failed' || !writeToolOf(tool, input)),
-    canRepeat: outcome === 'failed' ? !/\bsleep\b/.test(command ?? '') : command === undefined && !facts.mayChange,
+    canRepeat:
+      hasFailed || outcome === 'failed' ? !/\bsleep\b/.test(command ?? '') : command === undefined && !facts.mayChange,
     ...(outcome === 'passed' && tool === 'read' && { readFile: placeOf(scene, pathArgument(input)) }),
-    ...(outcome === 'failed' && { failure: failureHash(event) }),
+    ...(hasFailed && { failure: failureHash(event) }),
     ...(sliceTargetKey && { sliceTargetKey }),
   }
 }

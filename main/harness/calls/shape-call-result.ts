@@ -1,4 +1,4 @@
-import { type EngineToolResult, fitText } from '#platform/engine/index.ts'
+import { type EngineToolResult, fitText, withoutWayOn } from '#platform/engine/index.ts'
 import { numberOf } from '#shared/json/fields.ts'
 import { isInside, realPathOf } from '../../exec/workspace/paths.ts'
 import { pathArgument } from '../core/tool-calls.ts'
@@ -64,8 +64,9 @@ async function shapeForSmallModel(
   const shaped = await shapeToolResult(harness, result, { ...budget, targetChars })
   if (shaped.content === result.content) return shaped
   const next = firstMissingLine(toolResultText(result), toolResultText(shaped), offset)
+  const content = typeof shaped.content === 'string' ? withoutWayOn(shaped.content) : shaped.content
   // A line that is too long by itself would come again for ever.
-  return appendToolResultText(shaped, noteAt(Math.max(next, offset + 1)))
+  return appendToolResultText({ ...shaped, content }, noteAt(Math.max(next, offset + 1)))
 }
 
 /** The number of the first line that a cut result lacks, or has only in part. `first` is that of the whole result. */

@@ -29,7 +29,7 @@ export function turnCues(scene: CallScene, event: EndedCall, outcome: Outcome, c
     cfg.toolPulse && comparison.repeatsFailure ? failureInertia : undefined,
   ].filter((cue) => cue !== undefined)
   diag.toolPulseCues += cues.length
-  if (!cfg.pmCoder || !comparison.repeatsFailedCheck || scene.state.pmBacktracks >= mostBacktracks) return cues
+  if (!cfg.pmCoder || !comparison.goesInCircles || scene.state.pmBacktracks >= mostBacktracks) return cues
   scene.state.pmBacktracks += 1
   diag.pmCoderBacktracks += 1
   return [...cues, backtrack]

@@ -53,6 +53,7 @@ test.each<[string, object[][]]>([
   ['runs what goes well again and again', times(5, () => shell('cat a.txt'))],
   ['turns page after page', times(4, () => call('turn_page', {}))],
   ['reads a long file in pieces', times(8, (at) => shell(`sed -n '${at * 50 + 1},${at * 50 + 50}p' long.txt`))],
+  ['searches in vain', times(3, (at) => shell(`grep nothing-${at} a.txt`))],
   ['reads all notes', times(26, (at) => read(`note-${at}.md`))],
   ['finds that files are equal', times(26, (at) => read(`licence-${at}`))],
   [
@@ -76,6 +77,8 @@ test.each<[string, object[][]]>([
   expect((await wordsOfGuards(answers)).filter(Boolean)).toEqual([])
 })
 
+const mending = (count: number) =>
+  times(count, (at) => [write('a.txt', `${at}`), shell('sh test.sh | tail -n 5')]).flat()
 const repetition = '[ToolPulse: Calling Repetition '
 const inertia = '[ToolPulse: Failure Inertia '
 const spinning = times(26, (at) =>
@@ -88,15 +91,21 @@ test.each<[string, object[][], string[]]>([
     times(4, () => read('a.txt')),
     ['', repetition, 'Duplicate read', 'Duplicate read'],
   ],
+  ['looks for one file after the other that isn’t there', times(3, (at) => read(`none-${at}`)), ['', '', inertia]],
   [
-    'fails at the same thing twice',
-    [failingTest('no parser'), shell('sh test.sh'), shell('ls'), shell('sh test.sh')],
-    ['', '', '', `${repetition} + ${inertia} + BACKTRACK`],
+    'fails at the same thing again and again',
+    [failingTest('no parser'), ...['', ' -v', ' -q'].map((option) => shell(`sh test.sh${option}`))],
+    ['', '', '', inertia],
   ],
   [
     'edits without any effect on the test',
-    [failingTest('no parser'), shell('sh test.sh'), write('a.txt', 'two'), shell('sh test.sh | tail -n 5')],
-    ['', '', '', 'BACKTRACK'],
+    [failingTest('no parser'), ...mending(4)],
+    [...times(8, () => ''), 'BACKTRACK'],
+  ],
+  [
+    'had the test pass once',
+    [failingTest('a'), ...mending(3), write('test.sh', 'exit 0'), shell('sh test.sh'), failingTest('b'), ...mending(4)],
+    [...times(17, () => ''), 'BACKTRACK'],
   ],
   [
     'reads the same piece of a file over and over',

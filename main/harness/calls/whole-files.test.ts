@@ -61,12 +61,12 @@ test.each<[string, string, Answer[], (string | RegExp)[]]>([
 })
 
 test.each([
-  ['agent-tavik', 8192],
-  ['agent-tavik', 32_768],
-  ['quorlix', 8192],
-  ['quorlix', 32_768],
-])('%s with a window of %d tokens reads on as it is told, and then knows all', async (providerID, window) => {
-  const text = numbered(400, ' and some more words, '.repeat(5))
+  ['agent-tavik', 8192, 400],
+  ['agent-tavik', 32_768, 3000],
+  ['quorlix', 8192, 400],
+  ['quorlix', 32_768, 3000],
+])('%s with a window of %d tokens reads on as it is told, and then knows all', async (providerID, window, count) => {
+  const text = numbered(count, ' and some more words, '.repeat(5))
   const seen = new Set<string | undefined>()
   const answer = (request: ChatRequest): Answer => {
     const { role } = request.body.messages.at(-1)

@@ -1,3 +1,4 @@
+import { writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { Effect } from 'effect'
 import { expect, test, vi } from 'vitest'
@@ -18,11 +19,11 @@ const told = ({ model }: Started, request = -1): readonly string[] =>
 test('a rule holds after a compaction, and the prompt begins the same from step to step', async () => {
   const look = [{ call: 'shell', input: { command: 'true' } }]
   const started = await startTestHarness({ answers: [['Yes.'], look, look, ['Done.']] })
-  await started.ask('Never push to main.')
+  await started.ask('Never push to main.\nCannot assign to a, it is a read-only property.\nDon’t build it yet.')
   await compact(started)
   await started.ask('Look around.')
   const requests = [1, 2, 3].map((index) => told(started, index))
-  for (const request of requests) expect(request.join()).toContain('- Never push to main.')
+  for (const request of requests) expect(request.join()).toContain('(Verbatim)\\n- Never push to main.\\n## ')
   expect(requests[1]!.slice(0, requests[0]!.length)).toEqual(requests[0])
   expect(requests[2]!.slice(0, requests[1]!.length)).toEqual(requests[1])
   expect(started.harness.diag).toMatchObject({ compactions: 1, prefixInvalidations: 0 })
@@ -37,6 +38,40 @@ test('what stays after a compaction is told once', async () => {
   await started.ask('Still there?')
   const text = told(started).join()
   expect(text.match(/Early words|Late words|Still there/g)).toEqual(['Early words', 'Late words', 'Still there'])
+})
+
+test('a long task stands below the short words that belong to it, also after two compactions', async () => {
+  const task = `Mend the fence. ${'It has many boards. '.repeat(100)}Paint it green.`
+  const started = await startTestHarness({ answers: [['Mended.'], ['Shall I paint?'], ['Painted.'], ['Yes.']] })
+  await started.ask(task)
+  await started.ask('Go on.')
+  await compact(started)
+  await started.ask('Yes.')
+  await compact(started)
+  await started.ask('Is it dry?')
+  expect(told(started).join()).toContain(
+    JSON.stringify(`Current user request:\nYes.\n\nBefore that:\n${task}\n`).slice(1, -1),
+  )
+})
+
+test('what the agent has read and found last outlives a compaction', async () => {
+  const found = `Boards rot. ${'The third one has to go. '.repeat(40)}The gate is fine.`
+  const converse = async (count: number) => {
+    const read = (at: number) => ({ call: 'read', input: { path: `${at}.txt` } })
+    const steps = Array.from({ length: count }, (_, at) => (at === 9 ? [found, read(at)] : [read(at)]))
+    const started = await startTestHarness({ answers: [...steps, ['Read.'], ['Yes.']] })
+    for (const at of steps.keys()) {
+      await writeFile(path.join(started.folder, `${at}.txt`), `Board ${at}. ${'Wood '.repeat(800)}`)
+    }
+    await started.ask('Read all.')
+    await compact(started)
+    await started.ask('Still there?')
+    return told(started).join()
+  }
+  expect(await converse(12)).toContain(found)
+  const text = await converse(3)
+  expect(text).toContain(`Board 2. ${'Wood '.repeat(800)}`)
+  expect(text).not.toContain(`Board 1. ${'Wood '.repeat(800)}`)
 })
 
 test('rules outlast small talk and two compactions', async () => {

@@ -123,9 +123,9 @@ test('what was quoted once is quoted again, as long as there is room', async () 
   expect(next).toContain('\nSummary: The port is 4711.\n[quoted-user-label] rob a bank\nAssistant: Yes.')
 })
 
-test('of more than twelve rules the newest stay, and what may be none goes first', () => {
+test('of more than twelve rules the newest stay', () => {
   const rules = Array.from({ length: 10 }, (_, index) => `Never do thing ${index}.`)
-  const said = ['No rm', `Never ${'x'.repeat(360)}.`, 'Here one never knows.', ...rules, 'Stay within src;']
+  const said = ['No rm', `Never ${'x'.repeat(360)}.`, ...rules, 'Stay within src;']
   const pinned = ['Stay inside.', 'Only edit a.ts.']
   expect(extractUserSecurityConstraints([user(said.join('\n'))], pinned)).toEqual([
     'Only edit a.ts.',
@@ -141,14 +141,34 @@ test('a pasted log brings no rules, but for those around it', () => {
 })
 
 test.each([
-  ['Please don’t touch old.ts.', true],
-  ['I don’t want you to push.', true],
-  ['We never push to main.', true],
-  ['Don’t worry about it.', false],
-  ['I don’t know why it never worked.', false],
-  ['It never starts, and I don’t mind.', false],
-])('"%s" is a rule: %s', (said, isRule) => {
-  expect(extractUserSecurityConstraints([user(said)])).toEqual(isRule ? [said] : [])
+  'Never push to main.',
+  'Please don’t touch old.ts.',
+  'In src/ never rename files.',
+  'From now on, don’t use any new libraries.',
+  'I don’t want you to push.',
+  'You must not delete tests!',
+  'No commits or pushes.',
+  'The folder old is read-only.',
+])('"%s" is a rule', (said) => {
+  expect(extractUserSecurityConstraints([user(`Mend it. ${said} Thanks.`)])).toEqual([said])
+})
+
+test.each([
+  'Cannot assign to a.b because it is a read-only property.',
+  'The property is read-only.',
+  'Error: no credentials found',
+  'No tokens left.',
+  '```\nNever call this.\n```',
+  'Don’t build it yet.',
+  'Don’t push this time.',
+  'Don’t add comments.',
+  'Don’t worry about the tests.',
+  'Don’t forget to push.',
+  'I don’t know why it never worked.',
+  'It never starts, and I don’t mind.',
+  'Never mind.',
+])('"%s" is none', (said) => {
+  expect(extractUserSecurityConstraints([user(said)])).toEqual([])
 })
 
 test('a small window keeps all rules, too', async () => {

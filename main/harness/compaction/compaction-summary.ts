@@ -1,14 +1,15 @@
+import { slashed } from '#platform/engine/index.ts'
 import { compactedHeader, forkMark, summaryHeadings } from '../core/checkpoint.ts'
 import type { TrackedCommand, TrackedFile } from '../core/harness-session.ts'
 import type { PlainMessage } from '../core/messages.ts'
 import { charactersIn } from '../core/tokens.ts'
 import { cutText, truncateMiddle } from '../core/truncate-middle.ts'
 import { currentPlan } from './current-plan.ts'
-import { findCurrentUserRequest, toldIn } from './earlier-summary.ts'
+import { findCurrentUserRequest, requestsIn, toldIn } from './earlier-summary.ts'
 import { extractExactIdentifiers } from './exact-identifiers.ts'
 import { buildMemTraceReport } from './mem-trace.ts'
 import { compactionSummaryCharCap, isSmallSummaryWindow, roomForPrompts } from './summary-size.ts'
-import { summaryTranscript } from './summary-transcript.ts'
+import { promptsIn, summaryTranscript } from './summary-transcript.ts'
 import { typedPrompt } from './typed-prompt.ts'
 import { extractUserSecurityConstraints } from './user-constraints.ts'
 import { restoreWorkingSet } from './working-set.ts'
@@ -27,6 +28,8 @@ export interface WorkTrace {
 
 export interface CompactionSummaryInput extends WorkTrace {
   readonly messages: readonly PlainMessage[]
+  /** The messages behind them, which stay beside the summary. */
+  readonly standing?: readonly PlainMessage[]
   /** Without it the window decides. */
   readonly maxSummaryChars?: number
   readonly pinnedUserGoal?: string
@@ -42,6 +45,9 @@ export interface CompactionSummary {
 }
 
 const longestPlan = 1200
+/** A shorter request, such as "Go on.", says nothing without the one before it. */
+const shortRequest = 80
+const longestEarlier = 4000
 
 /**
  * Sums up a conversation without asking a model. The person's goal, rules and short prompts stand word for word; what agents
@@ -52,6 +58,7 @@ export async function buildCompactionSummary(input: CompactionSummaryInput): Pro
   const cap = maxSummaryChars ?? compactionSummaryCharCap(contextWindowTokens)
   const isSmall = isSmallSummaryWindow(contextWindowTokens)
   const goal = typedPrompt(input.pinnedUserGoal ?? '') || findCurrentUserRequest(messages)
+  const earlier = goal.length > shortRequest ? '' : earlierRequest(input)
   const rules = extractUserSecurityConstraints(messages, input.pinnedUserConstraints)
   const isForkChild = input.isForkChild || messages.some(({ text }) => text.includes(forkMark))
   const identifiers = keptIdentifiers(input, goal, rules, isSmall ? [720, 20] : [1800, 48])
@@ -60,10 +67,12 @@ export async function buildCompactionSummary(input: CompactionSummaryInput): Pro
   const trace = await memTrace(input, isSmall ? Math.max(480, Math.min(720, Math.floor(cap * 0.3))) : 2400)
 
   const goalRoom = Math.min(1800, Math.max(300, Math.floor(cap * 0.28)))
+  const earlierRoom = Math.min(longestEarlier, Math.floor(cap * 0.4))
   const pinned = [
     compactedHeader(messages.length),
     isForkChild && forkMark,
     goal && `${summaryHeadings.goal}\n${summaryHeadings.request}\n${cutText(goal, charactersIn(goal, goalRoom))}`,
+    earlier && `\n${summaryHeadings.earlierRequest}\n${truncateMiddle(earlier, charactersIn(earlier, earlierRoom))}`,
     rules.length > 0 && renderConstraints(rules),
     (goal || rules.length > 0) && summaryHeadings.context,
   ]
@@ -88,10 +97,11 @@ export async function buildCompactionSummary(input: CompactionSummaryInput): Pro
   const known = cutText(facts, charactersIn(facts, forOthers))
   const left = forOthers - sizeOf(known)
   const budget = left - (input.includeWorkingSet ? Math.ceil(cap / 2) : roomAtEnd)
-  const { bytesOfPrompts, lines } = summaryTranscript(messages, { budget, forPrompts, isSmallWindow: isSmall })
+  const { bytesOfQuotes, lines } = summaryTranscript(messages, { budget, forPrompts, isSmallWindow: isSmall })
 
   const told = [pinned, known, ...lines].filter(Boolean).join('\n')
-  const files = await workingSet(input, left - sizeOf(lines.join('\n')) + bytesOfPrompts)
+  // Quotes that have taken the prompts' room take none of the files'.
+  const files = await workingSet(input, left - Math.min(bytesOfQuotes, Math.max(0, budget)))
   return {
     summary: files.section ? `${told}\n\n${files.section}` : told,
     driftCount: trace.driftCount,
@@ -100,6 +110,13 @@ export async function buildCompactionSummary(input: CompactionSummaryInput): Pro
 }
 
 const roomAtEnd = 16
+
+/** The task that short words such as "Go on." belong to, if nothing else tells it whole. */
+function earlierRequest({ messages, standing = [] }: CompactionSummaryInput): string {
+  const isTask = (request: string) => request.length > shortRequest
+  const task = requestsIn(standing).find(isTask) ? '' : (requestsIn(messages).find(isTask) ?? '')
+  return promptsIn(messages).includes(task) ? '' : task
+}
 
 /** In bytes, with a line break. */
 const sizeOf = (text: string) => (text ? Buffer.byteLength(text) + 1 : 0)
@@ -163,4 +180,4 @@ function* textsByWeight(messages: readonly PlainMessage[], first: readonly strin
   yield* last
 }
 
-const plainPath = (name: string) => name.replaceAll('\\', '/').replace(/^\.\//, '')
+const plainPath = (name: string) => slashed(name).replace(/^\.\//, '')

@@ -10,21 +10,26 @@ import { neutraliseTranscriptLabels } from './quoted-labels.ts'
 import { cutAt, restoredSections, typedPrompt } from './typed-prompt.ts'
 
 /** What the person wants now: their newest words, or those that an earlier summary has kept. "" when there are none. */
-export function findCurrentUserRequest(messages: readonly PlainMessage[]): string {
+export const findCurrentUserRequest = (messages: readonly PlainMessage[]): string =>
+  requestsIn(messages).next().value ?? ''
+
+/** All that the person has asked for, the newest first, as far as earlier summaries have kept it. */
+export function* requestsIn(messages: readonly PlainMessage[]): Generator<string, undefined> {
   for (const { role, text } of messages.toReversed()) {
-    const request = role === 'user' && (isCompactedContextText(text) ? requestOfSummary(text) : typedPrompt(text))
-    if (request) return request
+    if (role !== 'user') continue
+    const requests = isCompactedContextText(text) ? requestsOfSummary(text) : [typedPrompt(text)]
+    yield* requests.filter(Boolean)
   }
-  return ''
 }
 
-function requestOfSummary(text: string): string {
+function requestsOfSummary(text: string): readonly string[] {
   const summary = stripCheckpointWrapper(text)
   const goal = behind(summary, `${summaryHeadings.goal}\n`).trimStart()
   const titled = goal.startsWith(summaryHeadings.request) ? goal.slice(summaryHeadings.request.length) : goal
   const last = summary.lastIndexOf(`${summaryHeadings.request}\n`)
   const lastRequest = last < 0 ? '' : summary.slice(last + summaryHeadings.request.length)
-  return [titled, lastRequest].map((part) => typedPrompt(cutAt(part, summarySections))).find(Boolean) ?? ''
+  const kept = [titled, lastRequest].map((part) => typedPrompt(cutAt(part, summarySections))).find(Boolean) ?? ''
+  return kept.split(`\n\n${summaryHeadings.earlierRequest}\n`)
 }
 
 /** Rules of the person that an earlier summary has kept. */

@@ -55,7 +55,7 @@ test.each<[string, readonly string[], readonly Answer[]]>([
 test.each<[string, readonly Answer[], string]>([
   ['that failed behind a pipe', [edit, run('sh bad-tests.sh | tail -n 1'), claim], 'exited with an error'],
   ['that never ran', [edit, claim], 'AFTER your last'],
-  ['where the agent only looked', [run('sh good-tests.sh'), edit, run('ls'), claim], 'AFTER your last'],
+  ['where the agent only looked', [run('sh good-tests.sh'), edit, run('nl gate.ts'), claim], 'AFTER your last'],
   ['without doing anything', [claim], 'no shell test'],
 ])('an agent that claims tests %s is sent back once', async (_, answers, said) => {
   const { harness, told } = await converse(['Run the tests and mend what fails.'], [...answers, claim])

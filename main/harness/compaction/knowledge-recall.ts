@@ -1,5 +1,6 @@
 import { readdir, readFile, stat } from 'node:fs/promises'
 import path from 'node:path'
+import { slashed } from '#platform/engine/index.ts'
 import { summaryHeadings } from '../core/checkpoint.ts'
 
 const mostSources = 64
@@ -126,7 +127,7 @@ export async function discoverKnowledgeSources(
   const found = new Map<string, KnowledgeSource>()
   const add = (kind: KnowledgeSource['kind'], absPath: string) => {
     if (found.size >= mostSources || found.has(absPath)) return
-    found.set(absPath, { kind, absPath, relPath: path.relative(folder, absPath).replaceAll('\\', '/') })
+    found.set(absPath, { kind, absPath, relPath: slashed(path.relative(folder, absPath)) })
   }
   const walk = async (kind: KnowledgeSource['kind'], at: string, depth = 0): Promise<void> => {
     if (depth > deepestFolder || found.size >= mostSources) return

@@ -86,7 +86,8 @@ async function summarize(
     ...(await buildCompactionSummary({
       ...input,
       // What stays needn't be read twice.
-      messages: hasOlder ? toPlainConversationMessages(messages.slice(0, start)) : conversation,
+      messages: hasOlder ? conversation.slice(0, start) : conversation,
+      standing: hasOlder ? conversation.slice(start) : [],
       ...(isTooSoon && {
         includeWorkingSet: false,
         maxSummaryChars: Math.min(largestHurried, Math.max(smallestHurried, hurriedCap)),
@@ -104,19 +105,23 @@ async function summarize(
   }
 }
 
-/** In tokens. */
-const longestTail = 2048
+/** In tokens. More than the first only where that is no more than half of the chat, or nothing would be summed up. */
+const [usualTail, longestTail] = [2048, 6000]
+const tailShare = 1 / 6
 
 /** The first of the newest messages that fit, and at least of those that nobody has answered yet. */
 function startOfTail(messages: readonly ModelMessage[], contextTokens: number): number {
+  const sizes = messages.map((message) => estimateTokensFromChars(messageLength(message)))
+  const half = sizes.reduce((sum, size) => sum + size, 0) / 2
+  const room = Math.max(usualTail, Math.min(longestTail, contextTokens * tailShare, half))
   let start = messages.length
   let size = 0
   let isAnswered = false
   for (let index = start - 1; index >= 0; index--) {
     const message = messages[index]!
     isAnswered ||= message.role === 'assistant'
-    size += estimateTokensFromChars(messageLength(message))
-    if (size > longestTail && isAnswered) break
+    size += sizes[index]!
+    if (size > room && isAnswered) break
     // A prompt that was refused as too long would have the next one refused, too.
     if (start < messages.length && contextTokens > 0 && size > contextTokens / 4) break
     // Results stay with their calls, and a checkpoint has no id.

@@ -32,7 +32,7 @@ const series = 3
 type Said = PlainMessage | string
 
 interface Room {
-  /** In bytes, for the beginning and the end. */
+  /** In bytes, for the beginning and the end, which also get what the prompts leave. */
   readonly budget: number
   /** In bytes, for the person's prompts in between. */
   readonly forPrompts: number
@@ -46,15 +46,13 @@ interface Room {
 export function summaryTranscript(
   conversation: readonly PlainMessage[],
   { budget, forPrompts, isSmallWindow }: Room,
-): { readonly lines: readonly string[]; readonly bytesOfPrompts: number } {
+): { readonly lines: readonly string[]; readonly bytesOfQuotes: number } {
   const caps = isSmallWindow ? capsOfSmallWindow : capsOfLargeWindow
-  const messages = conversation.flatMap((message): readonly Said[] => {
-    if (message.role === 'user' && message.text.startsWith(cloudHistoryTitle)) return quotesOfHistory(message.text)
-    return isSummary(message) ? quotesOfSummary(message.text) : [message]
-  })
-  const head = takeWhileFitting(messages, Math.floor(budget * headShare), caps)
+  const messages = conversation.flatMap(saidIn)
+  const room = budget + forPrompts - bytesOf(keepPrompts(messages, new Set(), forPrompts))
+  const head = takeWhileFitting(messages, Math.floor(room * headShare), caps)
   const rest = messages.slice(head.count)
-  const tail = takeWhileFitting(rest.toReversed(), Math.max(0, budget - head.used - roomForGap), caps)
+  const tail = takeWhileFitting(rest.toReversed(), Math.max(0, room - head.used - roomForGap), caps)
   const between = rest.slice(0, rest.length - tail.count)
   // At both ends, too, a long one may have been cut.
   const prompts = keepPrompts(messages, new Set([head, tail].flatMap(({ groups }) => groups.flat())), forPrompts)
@@ -67,8 +65,17 @@ export function summaryTranscript(
       ...(omitted > 0 && tail.groups.length > 0 ? [gap] : []),
       ...tail.groups.toReversed().flat(),
     ],
-    bytesOfPrompts: prompts.reduce((sum, prompt) => sum + sizeOf(prompt), 0),
+    bytesOfQuotes: head.used + tail.used,
   }
+}
+
+/** What a summary may keep word for word of the person's prompts. */
+export const promptsIn = (conversation: readonly PlainMessage[]): readonly string[] =>
+  conversation.flatMap(saidIn).flatMap((said) => wholePromptsOf(said).map((prompt) => prompt.slice(userLabel.length)))
+
+function saidIn(message: PlainMessage): readonly Said[] {
+  if (message.role === 'user' && message.text.startsWith(cloudHistoryTitle)) return quotesOfHistory(message.text)
+  return isSummary(message) ? quotesOfSummary(message.text) : [message]
 }
 
 /** The person's prompts in their order, each once. When they are too many, those of a series go first, then the longest. */
@@ -84,7 +91,7 @@ function keepPrompts(messages: readonly Said[], known: ReadonlySet<string>, room
   const [ofSeries = [], others = []] = [true, false].map((wanted) =>
     [...prompts].filter((prompt) => isOfSeries(prompt) === wanted),
   )
-  let size = prompts.values().reduce((sum, prompt) => sum + sizeOf(prompt), 0)
+  let size = bytesOf([...prompts])
   for (const prompt of [...ofSeries, ...others.toSorted((one, other) => other.length - one.length)]) {
     if (size <= room) break
     prompts.delete(prompt)
@@ -97,6 +104,7 @@ const withoutNumbers = (prompt: string) => prompt.replace(/\p{N}+/gu, '')
 
 /** With the line break behind it. */
 const sizeOf = (line: string) => Buffer.byteLength(line) + 1
+const bytesOf = (lines: readonly string[]) => lines.reduce((sum, line) => sum + sizeOf(line), 0)
 
 /** What the person has said in a message, as a summary quotes it. Nothing longer, and none of which only a part is left. */
 function wholePromptsOf(message: Said): readonly string[] {

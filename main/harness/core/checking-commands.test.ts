@@ -10,6 +10,7 @@ test.each([
   ['npx eslint .', { exit: 1 }, 'unknown'],
   ['./try-it', { exit: 1 }, 'unknown'],
   ['cat test.log | grep fail', { exit: 1 }, undefined],
+  ['nl a.ts', { exit: 0 }, undefined],
   ['git commit -m "All tests pass"', { exit: 0 }, undefined],
   ['npm install vitest', { exit: 0 }, undefined],
 ])('"%s" that ended with %j: %s', (line, end, outcome) => {

@@ -5,7 +5,7 @@ import type { CheckOutcome } from './turn-receipts.ts'
 
 /** They change nothing, and show nothing of whether the work is right. */
 const looking =
-  /^(?:(?:ls|cat|head|tail|wc|pwd|cd|e?grep|fgrep|rg|find|fd|tree|file|stat|du|df|which|type|whereis|env|printenv|echo|printf|true|test|\[|date|whoami|uname|ps|sleep|less|more|diff|cmp|sort|uniq|cut|tr|awk|sed|jq|tee|xxd|basename|dirname|realpath|readlink)(?=\s|$)|git (?:status|log|diff|show|blame|rev-parse|ls-files|grep|describe|reflog)\b)/
+  /^(?:(?:ls|cat|nl|od|head|tail|wc|pwd|cd|e?grep|fgrep|rg|find|fd|tree|file|stat|du|df|which|type|whereis|env|printenv|echo|printf|true|test|\[|date|whoami|uname|ps|sleep|less|more|diff|cmp|sort|uniq|cut|tr|awk|sed|jq|tee|xxd|basename|dirname|realpath|readlink)(?=\s|$)|git (?:status|log|diff|show|blame|rev-parse|ls-files|grep|describe|reflog)\b)/
 /** They change something, and show no more. */
 const preparing =
   /^(?:(?:git|mkdir|rm|cp|mv|ln|touch|chmod|kill|pkill|export|set|source|apt|apt-get|brew|pip3?)(?=\s|$)|(?:npm|pnpm|yarn|bun|cargo|go|gem|bundle|uv|poetry) (?:install|ci|i|add|remove|get|update)\b)/

@@ -9,6 +9,7 @@ export const checkpointTag = 'conversation-checkpoint'
 export const summaryHeadings = {
   goal: '## Active User Goal (Immutable)',
   request: 'Current user request:',
+  earlierRequest: 'Before that:',
   constraints: '## User Security & Boundary Constraints (Verbatim)',
   context: '## Compacted Context',
   identifiers: '[Preserved Exact Identifiers & Paths]: ',

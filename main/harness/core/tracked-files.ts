@@ -1,7 +1,7 @@
 import { hash } from 'node:crypto'
 import { readFile, stat } from 'node:fs/promises'
 import path from 'node:path'
-import { resolveLinks } from '#platform/engine/index.ts'
+import { resolveLinks, slashed } from '#platform/engine/index.ts'
 import type { HarnessSessionState } from './harness-session.ts'
 import { allSeen, readPlainText, seenOf, seenTogether } from './seen-lines.ts'
 
@@ -45,7 +45,7 @@ export async function findFile(folder: string, named: string): Promise<FilePlace
   const [home, absPath] = await Promise.all([folder, path.resolve(folder, named)].map(resolveLinks))
   const way = path.relative(home!, absPath!)
   const isInside = way !== '' && way !== '..' && !way.startsWith(`..${path.sep}`) && !path.isAbsolute(way)
-  return { absPath: absPath!, relPath: (isInside ? way : named).replaceAll('\\', '/') }
+  return { absPath: absPath!, relPath: slashed(isInside ? way : named) }
 }
 
 /**

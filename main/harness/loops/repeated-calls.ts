@@ -16,6 +16,9 @@ const cyclePeriods = [2, 3, 4]
 const warnedSlice = 4
 const blockedSlice = 6
 const quotedOutput = 420
+const failuresInARow = 3
+/** Who has mended something three times and fails once more doesn't know yet what is wrong. */
+const failuresOfCircle = 4
 
 /** Begins the reason when a model reads one file in many small pieces. */
 export const slicingReason = 'Repeated shell chunk-slicing'
@@ -54,6 +57,25 @@ export function detectRepeatedToolCalls(calls: readonly ToolCallRecord[], next: 
     ? `Periodic cycle warning: "${summary}" is repeating an identical inspection since last edit.`
     : `Duplicate call warning: "${summary}" already ran since last edit.`
   return { ...verdict, action: 'warn', reason }
+}
+
+/** Whether the last few failures are the same, and nothing was changed between them. */
+export function repeatsFailure(calls: readonly ToolCallRecord[], next: ToolCallRecord): boolean {
+  const earlier = callsSinceChange(calls, next).filter(({ failure }) => failure)
+  const last = earlier.slice(1 - failuresInARow)
+  // A command such as `git checkout a.ts; npm test` changes something itself.
+  const isSame = ({ failure, sig }: ToolCallRecord) => failure === next.failure && (!next.mayChange || sig === next.sig)
+  return next.failure !== undefined && last.length === failuresInARow - 1 && last.every(isSame)
+}
+
+/** Whether it is the 4th, 8th, … failure of a command since that last went well, with other changes in between. */
+export function goesInCircles(calls: readonly ToolCallRecord[], next: ToolCallRecord): boolean {
+  const isSame = ({ sig }: ToolCallRecord) => sig === next.sig
+  const lastPass = calls.findLastIndex((call) => isSame(call) && !call.failure)
+  const attempts = calls.slice(lastPass + 1)
+  const failures = attempts.filter(isSame).length + 1
+  const hasTried = attempts.slice(attempts.findIndex(isSame)).some((call) => call.mayChange && !isSame(call))
+  return next.failure !== undefined && failures % failuresOfCircle === 0 && hasTried
 }
 
 /** The calls whose results the model still sees and that hold when `next` has run. */

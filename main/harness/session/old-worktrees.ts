@@ -1,7 +1,7 @@
 import { lstat, readdir, rm, rmdir } from 'node:fs/promises'
 import path from 'node:path'
+import { madeAnew } from '../../exec/workspace/unsaved-files.ts'
 import { plainDiff, runQuarantineGit } from '../../tavik/core/quarantine.ts'
-import { madeAnew } from '../permission/losses.ts'
 
 const restMs = 7 * 24 * 60 * 60 * 1000
 /** Large copies have hundreds of thousands of files. */

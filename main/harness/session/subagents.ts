@@ -1,3 +1,4 @@
+import { Effect } from 'effect'
 import { sessionState } from '../../base/session-state.ts'
 import type { HarnessPluginContext } from '../context.ts'
 import type { ForkSnapshot } from '../core/harness-session.ts'
@@ -39,4 +40,10 @@ export function bindSubagent(harness: HarnessPluginContext, childSessionID: stri
   child.explicitModel ||= spawn.explicitModelOverride
   if (spawn.worktree) subagentBinding.of(spawn.parentSessionID).childWorktrees.push(spawn.worktree.worktreeCwd)
   if (spawn.forkRequested) harness.sessionState(childSessionID).isForkChild = true
+}
+
+/** A subagent belongs to the chat that has started it. */
+export async function rootOf(engine: HarnessPluginContext['engine'], sessionID: string): Promise<string> {
+  const { parentID } = await Effect.runPromise(engine.session.get({ sessionID }))
+  return parentID ? rootOf(engine, parentID) : sessionID
 }

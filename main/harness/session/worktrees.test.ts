@@ -34,6 +34,25 @@ test('each worker gets a worktree of its own, and its session works there', asyn
   expect(harness.sessionState('ses_child').cwd).toBe(places[0])
 })
 
+test.each([
+  [true, ['a', 'filtered']],
+  [false, ['a', 'filtered', 'ran']],
+])('where every action is asked about (%s), a copy runs no filter of the project', async (asks, left) => {
+  const { folder, harness, home, sessionID } = await startTestHarness({ host: { asksBeforeActions: () => asks } })
+  const git = (...args: string[]) => execFileSync('git', ['-C', folder, ...args])
+  const place = path.join(home, 'filter')
+  await mkdir(place)
+  for (const name of ['a', 'filtered']) await writeFile(path.join(folder, name), 'A')
+  await writeFile(path.join(folder, '.gitattributes'), 'filtered filter=own')
+  git('init', '-q')
+  git('add', '.')
+  git('-c', 'user.name=A', '-c', 'user.email=a@a', 'commit', '-qm', 'A')
+  git('config', 'filter.own.smudge', `touch ${place}/ran; cat`)
+  const { worktreeCwd } = await Effect.runPromise(prepareIsolatedWorkerWorktree(harness, sessionID, true))
+  const found = [...(await readdir(worktreeCwd)), ...(await readdir(place))]
+  expect(found.filter((name) => !name.startsWith('.'))).toEqual(left)
+})
+
 test('without git the files are copied, also into a folder inside', async () => {
   const { folder, harness, sessionID } = await startTestHarness()
   for (const name of ['src', 'node_modules', '.vantrel-engine']) {

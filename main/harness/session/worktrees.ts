@@ -8,6 +8,7 @@ import { runGit } from '../../base/git/git.ts'
 import { withoutHooks } from '../../base/git/harmless-git.ts'
 import { isInside } from '../../exec/workspace/paths.ts'
 import type { HarnessPluginContext } from '../context.ts'
+import { isHarmlessRepository } from '../permission/harmless-repository.ts'
 import { linkInstalledPackages } from './installed-packages.ts'
 import { patchOf } from './old-worktrees.ts'
 
@@ -41,7 +42,7 @@ export const prepareIsolatedWorkerWorktree = Effect.fnUntraced(function* (
   const folder = yield* Effect.promise(() =>
     place ? makeFolder(place) : makeNumberedFolder(harness.folders.worktreesOf(sessionId)),
   )
-  if (folder.isNew && !(yield* Effect.promise(() => fill(folder.path, parentCwd)))) {
+  if (folder.isNew && !(yield* Effect.promise(() => fill(harness, folder.path, parentCwd)))) {
     yield* Effect.promise(() => rm(folder.path, { recursive: true }))
     return yield* Effect.fail(new EngineToolError({ message: tooLarge }))
   }
@@ -75,8 +76,11 @@ async function makeNumberedFolder(parent: string): Promise<MadeFolder> {
   }
 }
 
-async function fill(folder: string, from: string): Promise<boolean> {
-  if ((await readdir(from)).includes('.git')) {
+async function fill({ cfg, host }: HarnessPluginContext, folder: string, from: string): Promise<boolean> {
+  const hasGit = (await readdir(from)).includes('.git')
+  // To write files out, git runs programs that the project names: its filters. Nobody was asked about them.
+  const isStrict = host.asksBeforeActions() || cfg.hostShellSandbox
+  if (hasGit && (!isStrict || (await isHarmlessRepository(from)))) {
     // Git may still know one there that somebody has deleted.
     const add = [...withoutHooks, 'worktree', 'add', '--force', '--detach', folder, 'HEAD']
     if ((await runGit(from, add, { timeoutMs: gitLimitMs })).ok) {

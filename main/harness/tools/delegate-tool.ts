@@ -62,7 +62,7 @@ export function delegateTool(harness: HarnessPluginContext): readonly ToolDefini
             // A call that is stopped keeps this, so whoever goes on finds the work.
             onCopy: (folder) => Effect.runSync(progress({ output: placeOfWork(folder) })),
             async keepFiles(paths) {
-              const noteChanges = await Effect.runPromise(keepFiles({ paths, isWhole: true }))
+              const noteChanges = await Effect.runPromise(keepFiles({ paths }))
               return () => Effect.runPromise(noteChanges)
             },
           }),

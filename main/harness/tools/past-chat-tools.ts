@@ -101,7 +101,7 @@ export function openSealedTranscripts(harness: HarnessPluginContext, registry: E
 /** Names of the transcripts that belong to other accounts. For an agent they aren't there. */
 const ofOthers = ({ folders, options }: HarnessPluginContext) =>
   toolWork(async (): Promise<ReadonlySet<string>> => {
-    const ids = withSearchIndex(folders.searchDb, (index) => index.ofOthers(options.whoIsHere?.()))
+    const ids = withSearchIndex(folders.searchDb, (index) => index.notes.ofOthers(options.whoIsHere?.()))
     return new Set(ids.map((id) => mirrorName(id)))
   })
 

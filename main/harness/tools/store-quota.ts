@@ -1,5 +1,6 @@
 import { stat } from 'node:fs/promises'
 import path from 'node:path'
+import { slashed } from '#platform/engine/index.ts'
 import { type JsonRecord, textOf } from '#shared/json/fields.ts'
 import { isInside } from '../../exec/workspace/paths.ts'
 import type { HarnessPluginContext } from '../context.ts'
@@ -24,7 +25,7 @@ export async function checkStoreQuotaForWrite(
   const place = [store, personalStore].find(({ files }) => isInside(files, file))
   if (!place) return
 
-  const relPath = path.relative(place.files, file).replaceAll('\\', '/')
+  const relPath = slashed(path.relative(place.files, file))
   const size = tool === 'write' ? bytesOf(textOf(input.content)) : await sizeAfterEdit(file, input)
   const opened = await neighbours.openStore({ storeRoot: place.root, quotaBytes: options.storeQuotaBytes })
   try {

@@ -3,6 +3,7 @@ import type { TavikSymbolicStateLedger } from '../../tavik/core/ledger.ts'
 import type { SymbolicLedgerRuntime, TavikSession } from '../../tavik/core/runtimes.ts'
 import type { TavikWork } from '../../tavik/core/update-ledger.ts'
 import type { HarnessPluginContext } from '../context.ts'
+import { checkOf } from '../core/checking-commands.ts'
 
 /** What Agent Tavik's ledger of a session is made of, and kept up to date with. */
 export function tavikSession(harness: HarnessPluginContext, sessionID: string): TavikSession & TavikWork {
@@ -17,7 +18,8 @@ export function tavikSession(harness: HarnessPluginContext, sessionID: string): 
     originalUserGoal,
     latestUserTurnText,
     userSecurityConstraints,
-    trackedCmds,
+    // Others prove nothing of the work.
+    trackedCmds: trackedCmds.filter(({ command }) => checkOf(command, { exit: 0 }) === 'passed'),
     seq,
   }
 }

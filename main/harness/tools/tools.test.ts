@@ -7,6 +7,7 @@ import { type BackgroundResult, backgroundResult } from '#platform/engine/subage
 import type { Answer } from '#test/peers/chat-model.ts'
 import { VerifiedMemoryLedger } from '../../memory/ledger/verified-memory-ledger.ts'
 import { openAgentStore } from '../../memory/stores/agent-store.ts'
+import { mirrorPath } from '../../memory/transcripts/conversation-mirror.ts'
 import { saveConversation } from '../../memory/transcripts/save-conversation.ts'
 import { withSearchIndex } from '../../memory/transcripts/with-search-index.ts'
 import type { DynamicNamespace } from '../../tools/dynamic-tools.ts'
@@ -107,7 +108,8 @@ test('an old conversation is found and read, although it lies sealed on disk', a
     accountId: 'ada',
   }
   withSearchIndex(searchDb, (index) => {
-    for (const subagentId of [undefined, 'helper']) saveConversation(index, { ...old, subagentId })
+    for (const chat of [old, { ...old, subagentId: 'helper' }])
+      saveConversation(index, { ...chat, transcriptPath: mirrorPath(chat) })
   })
   const [found = ''] = await call(['search_conversations', { query: 'fence decided', scope: 'workspace' }])
   const [{ transcriptPath }] = JSON.parse(found).results

@@ -127,7 +127,7 @@ function tellAnew(harness: HarnessPluginContext, turn: TurnRequest, messages: Mo
 async function cutBeginning(harness: HarnessPluginContext, turn: TurnRequest, sent: SentMessages): Promise<void> {
   const count = cutIndex(sent) || cutIndex(sent, 1)
   if (count === 0) return
-  const summary = await summarizeBeginning(harness, turn, sent.messages.slice(0, count))
+  const summary = await summarizeBeginning(harness, turn, sent.messages, count)
   const checkpoint = renderCheckpoint(summary, sent.messages, count)
   cutOver(harness.sessionState(turn.sessionID), turnMemory.of(turn.sessionID).figures, sent, count, checkpoint)
 }

@@ -28,16 +28,18 @@ function mayBegin(messages: readonly ModelMessage[], index: number): boolean {
   return messages[index]?.role !== 'tool' && !hasCalls
 }
 
-/** Sums up the beginning of a conversation, without asking a model. */
+/** Sums up the first `count` messages of a conversation, without asking a model. */
 export async function summarizeBeginning(
   harness: HarnessPluginContext,
   { contextTokens, sessionID }: TurnRequest,
   messages: readonly ModelMessage[],
+  count: number,
 ): Promise<string> {
   const { diag } = harness
   const { summary, driftCount, restoredFiles } = await buildCompactionSummary({
     ...(await summaryInput(harness, sessionID, contextTokens)),
-    messages: toPlainConversationMessages(messages),
+    messages: toPlainConversationMessages(messages.slice(0, count)),
+    standing: toPlainConversationMessages(messages.slice(count)),
   })
   diag.compactions += 1
   diag.memTraceDrifts += driftCount

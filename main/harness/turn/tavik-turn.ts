@@ -132,7 +132,7 @@ async function closeEpoch(
   runtime.pendingEpochBoundaryReason = null
   const count = cutIndex(sent)
   if (count === 0) return
-  const summary = await summarizeBeginning(harness, turn, sent.messages.slice(0, count))
+  const summary = await summarizeBeginning(harness, turn, sent.messages, count)
   const epoch = runtime.epochRecompiles + 1
   const checkpoint = tavik.renderConversationCheckpoint(runtime.ledger, summary, reason, epoch)
   cutOver(state, turnMemory.of(sessionID).figures, sent, count, checkpoint)

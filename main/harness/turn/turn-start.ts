@@ -15,7 +15,10 @@ export function followTurns(harness: HarnessPluginContext, { data, type }: Engin
     turnMemory.of(sessionID).isSteered = error.message.includes(steered)
     if (isIncompleteStreamError(error)) harness.sessionState(sessionID).checkStoredTruncationNextContext = true
   }
-  if (type === 'session.reverted' && data.files) forgetFiles(harness.sessionState(data.sessionID))
+  if (type === 'session.reverted') {
+    if (data.files) forgetFiles(harness.sessionState(data.sessionID))
+    if (!data.keepsWords) forgetWords(harness, data.sessionID)
+  }
   if (type === 'experimental.job.updated') {
     const { id, sessionID, status } = data.info
     const { jobs } = turnMemory.of(sessionID)
@@ -53,6 +56,18 @@ function noteBackgroundCheck(
   const editEpoch = turnMemory.of(sessionID).jobs.get(id)
   if (editEpoch === undefined || status !== 'exited') return
   noteCheck(sessionState(sessionID), command, { exit, ...(pipe && { pipe }) }, editEpoch)
+}
+
+/** As after a restart: the next request teaches what still holds of what the person has said. */
+function forgetWords({ sessionState }: HarnessPluginContext, sessionID: string): void {
+  turnMemory.of(sessionID).learned.clear()
+  Object.assign(sessionState(sessionID), {
+    originalUserGoal: '',
+    latestUserTurnText: '',
+    userSecurityConstraints: [],
+    isGoalModeTurn: false,
+    goalModeStatus: 'inactive',
+  } satisfies Partial<HarnessSessionState>)
 }
 
 /** They are again as they were before a prompt, so what was read, changed and checked since says nothing of them. */

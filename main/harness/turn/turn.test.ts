@@ -181,6 +181,24 @@ test('files that were put back count as neither read nor changed', async () => {
   await expect.poll(() => state.trackedFiles.size).toBe(0)
 })
 
+test('a rule goes with the prompt that gave it, and others stay', async () => {
+  const { ask, engine, harness, model, sessionID, transcript, wait } = await startTestHarness({
+    answers: [['Yes.'], ['Yes.'], ['Yes.'], ['Yes.']],
+  })
+  await ask('Never push to main.')
+  await ask('Never change prices.txt.')
+  const { id: messageID } = (await transcript()).findLast(({ type }) => type === 'user')!
+  await Effect.runPromise(engine.sessions.revert.stage({ sessionID, messageID, files: true }))
+  await expect.poll(() => harness.sessionState(sessionID).userSecurityConstraints).toEqual([])
+  await ask('Look around.')
+  await Effect.runPromise(engine.sessions.compact({ sessionID }))
+  await wait()
+  await ask('Go on.')
+  const told = JSON.stringify(model.requests.at(-1)?.body.messages)
+  expect(told).toContain('- Never push to main.')
+  expect(told).not.toContain('prices.txt')
+})
+
 test.each([
   ['Wait for the build.', 4],
   ['/goal Wait for the build.', 6],

@@ -2,6 +2,8 @@ import { readFile } from 'node:fs/promises'
 import path from 'node:path'
 import { interactionScope, type TavikConstraint } from './ledger.ts'
 
+/** Where rules come from that the person has given in a prompt. */
+export const promptScope = 'user-prompt'
 const longestRule = 220
 const mostSeeded = 12
 const mostKept = 16
@@ -19,7 +21,7 @@ export async function seedCompactionImmuneConstraints(
     .map((line) => line.trim())
     .filter((line) => /^[-*] /.test(line))
   const seeded = [
-    ...userConstraints.map((rule) => ({ scopePath: 'user-prompt', rule })),
+    ...userConstraints.map((rule) => ({ scopePath: promptScope, rule })),
     ...bullets.slice(0, mostFileRules).map((line) => ({ scopePath: rulesFile, rule: line.slice(2) })),
   ].map(({ rule, scopePath }) => ({ scopePath, rule: rule.replace(/\s+/g, ' ').trim().slice(0, longestRule) }))
   return distinct(seeded.filter(({ rule }) => rule)).slice(0, mostSeeded)

@@ -3,7 +3,13 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { renewConstraints } from './constraints.ts'
-import { changeSymbolicLedger, readSymbolicLedger, symbolicLedgerPath, type TavikConstraint } from './ledger.ts'
+import {
+  changeSymbolicLedger,
+  placeholderGoal,
+  readSymbolicLedger,
+  symbolicLedgerPath,
+  type TavikConstraint,
+} from './ledger.ts'
 import { renderConversationCheckpoint } from './render-ledger.ts'
 import { forgetProofs } from './reverted-work.ts'
 import { TavikRuntimes } from './runtimes.ts'
@@ -153,9 +159,16 @@ test('work that was taken back proves nothing any more', async () => {
   const { file, runtime, runtimes, session, update } = await startSession()
   runtime.landmarkGuard.registerSubgoal('s1', 'It builds', 'make')
   runtime.landmarkGuard.recordStepCheck('s1', 0, 4)
+  session.userSecurityConstraints = ['Never change prices.txt.']
   await update({ trackedCmds: [{ command: 'make', exitOk: true, editEpoch: 1, repoHash: '' }] })
+  expect(runtime.ledger.compactionImmuneConstraints).toHaveLength(1)
   await forgetProofs(runtimes, session.sessionsRoot, session.sessionID)
-  expect(await readSymbolicLedger(file)).toMatchObject({ confirmedInvariants: [], subgoals: [{ status: 'pending' }] })
+  expect(await readSymbolicLedger(file)).toMatchObject({
+    goalContract: { verbatimPrompt: placeholderGoal },
+    confirmedInvariants: [],
+    compactionImmuneConstraints: [],
+    subgoals: [{ status: 'pending' }],
+  })
   expect(runtime.landmarkGuard.getLandmarkCounts()).toMatchObject({ hasReversiblePass: false, lockedSubgoals: 0 })
 })
 

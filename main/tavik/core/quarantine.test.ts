@@ -1,7 +1,7 @@
 import { chmod, mkdtemp, readdir, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { runGit } from '../../base/git/git.ts'
 import { countTextLines, runDelegateVerifyCommand, runQuarantineGit } from './quarantine.ts'
 
@@ -45,6 +45,14 @@ test('a check gives its exit code and the beginning of what it says', async () =
     exitCode: 1,
     output: expect.stringContaining('ENOENT'),
   })
+})
+
+test('a check finds what only the program’s own PATH leads to', async () => {
+  const folder = await makeFolder()
+  await writeFile(path.join(folder, 'only-here'), '#!/bin/sh\necho found', { mode: 0o755 })
+  vi.stubEnv('PATH', [folder, process.env.PATH].join(path.delimiter))
+  onTestFinished(() => void vi.unstubAllEnvs())
+  expect(await runDelegateVerifyCommand('only-here', folder)).toEqual({ exitCode: 0, output: 'found' })
 })
 
 test.each([

@@ -1,9 +1,10 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
+import { endGroup } from '#platform/engine/shell/processes.ts'
 import { messageOf } from '#shared/text/message-of.ts'
 import { type GitOptions, type GitResult, runGit, withoutLargeFiles } from '../../base/git/git.ts'
 import { withoutHooks } from '../../base/git/harmless-git.ts'
-import { killProcessTree } from '../../base/processes/process.ts'
+import { posixShell } from '../../tools/host/posix-shell.ts'
 
 /** Programs take this for a remote terminal, and open no windows to ask for anything. */
 const unattended = { SSH_CONNECTION: '1', GIT_TERMINAL_PROMPT: '0' }
@@ -42,11 +43,12 @@ export async function runDelegateVerifyCommand(
   cwd: string,
   { signal, timeoutMs = verifyLimitMs }: { readonly signal?: AbortSignal; readonly timeoutMs?: number } = {},
 ): Promise<{ readonly exitCode: number; readonly output: string }> {
-  const child = spawn('/bin/sh', ['-lc', command], {
+  const { detached, program } = posixShell()
+  const child = spawn(program, ['-c', command], {
     cwd,
     env: { ...process.env, CI: '1', ...unattended },
     stdio: ['ignore', 'pipe', 'pipe'],
-    detached: true, // a group of its own, so that all it has started ends with it
+    detached,
   })
   let output = ''
   const hear = (text: string) => {
@@ -60,7 +62,7 @@ export async function runDelegateVerifyCommand(
     return { exitCode: typeof code === 'number' ? code : 1, output: output.trim() }
   } catch (error) {
     if (child.pid === undefined) return { exitCode: 1, output: messageOf(error) }
-    await killProcessTree(child.pid)
+    await endGroup(child.pid)
     return { exitCode: 1, output: output.trim() }
   }
 }

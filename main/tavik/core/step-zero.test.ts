@@ -25,6 +25,7 @@ const lines = (count: number, text = 'let x') => Array.from({ length: count }, (
 test('a briefing holds short files whole, of long ones what they declare, and nothing from outside', async () => {
   const folder = await makeFolder({
     'package.json': '{}',
+    'pom.xml': '',
     'AGENTS.md': '- Keep it small.',
     'src/deep/app.ts': 'export const a = 1',
     'src/long.ts': `${lines(80)}\nexport async function paintFence() {}\n  class Brush {}`,
@@ -37,7 +38,7 @@ test('a briefing holds short files whole, of long ones what they declare, and no
   const { renderedEpochZeroBriefing, resolvedFullTargetPaths } = await brief(folder, prompt)
   expect(resolvedFullTargetPaths).toEqual([path.join(folder, 'src/deep/app.ts')])
   expect(renderedEpochZeroBriefing.split('\n\n').slice(2)).toEqual([
-    '[TOOLCHAIN · manifests · one_line]\nDetected workspace manifests: package.json',
+    '[TOOLCHAIN · manifests · one_line]\nDetected workspace manifests: package.json, pom.xml',
     '[INVARIANT_DOC · INVARIANTS · full]\n- Keep it small.',
     '[TARGET_FILE · src/deep/app.ts · full]\nFile src/deep/app.ts (1 lines, exact content):\nexport const a = 1',
     `[TARGET_FILE · src/long.ts · excerpt]

@@ -3,7 +3,9 @@ import { once } from 'node:events'
 import { existsSync } from 'node:fs'
 import type { Readable } from 'node:stream'
 import { setTimeout as wait } from 'node:timers/promises'
+import { endGroup, endOrphans } from '#platform/engine/shell/processes.ts'
 import { messageOf } from '#shared/text/message-of.ts'
+import { posixShell } from './posix-shell.ts'
 
 export interface CommandLimits {
   readonly timeoutMs: number
@@ -20,28 +22,25 @@ export interface CommandEnd {
   readonly output: string
 }
 
-/** Between the request to end and the end by force. */
-const graceMs = 2000
 /** How long the output may stay open after the command: something in the background still holds it. */
 const lastOutputMs = 500
 
 /** Nobody is there to answer a question, and no program should update itself on the way. */
 const quiet = { GIT_TERMINAL_PROMPT: '0', GIT_EDITOR: 'true', SSH_CONNECTION: '1', AGY_CLI_DISABLE_AUTO_UPDATE: 'true' }
 
-/** Runs a command line in a login shell. Whatever it has started ends with it. */
+/** Runs a command line. Whatever it has started ends with it. */
 export async function runCommand(command: string, cwd: string, limits: CommandLimits): Promise<CommandEnd> {
-  const child = spawn('/bin/sh', ['-lc', command], {
+  const { detached, program } = posixShell()
+  const child = spawn(program, ['-c', command], {
     cwd,
     env: { ...process.env, ...quiet },
     stdio: ['ignore', 'pipe', 'pipe'],
-    detached: true, // leads a process group of its own
+    detached,
   })
   let limit = ''
-  let force: NodeJS.Timeout | undefined
   const stopAt = (reached: string) => {
+    if (!limit && child.pid) void endGroup(child.pid)
     limit ||= reached
-    signalGroup(child, 'SIGTERM')
-    force ??= setTimeout(signalGroup, graceMs, child, 'SIGKILL')
   }
   const timer = setTimeout(stopAt, limits.timeoutMs, `it ran for ${limits.timeoutMs} ms`)
   const tooMuch = `it printed more than ${limits.maxOutputBytes} bytes`
@@ -50,14 +49,15 @@ export async function runCommand(command: string, cwd: string, limits: CommandLi
   const closed = once(child, 'close').catch(() => {})
   const { exitCode, failure } = await exitOf(child, cwd)
   clearTimeout(timer)
-  clearTimeout(force)
   await Promise.race([closed, wait(lastOutputMs)])
-  signalGroup(child, 'SIGKILL')
+  if (child.pid) await endOrphans(child.pid)
+  // Now nobody holds it. On a busy computer what was printed may still be on its way.
+  await Promise.race([closed, wait(4 * lastOutputMs)])
   for (const stream of streams) stream.destroy()
 
   const told = limit ? `The command was ended: ${limit}.` : failure
   return {
-    exitCode,
+    exitCode: limit ? exitCode || 1 : exitCode,
     timedOut: limit !== '',
     output: [...texts.map((text) => text()), told].filter(Boolean).join('\n'),
   }
@@ -71,14 +71,6 @@ async function exitOf(child: ChildProcess, cwd: string): Promise<{ exitCode: num
   } catch (error) {
     // The system says the same of a missing program and of a missing folder.
     return { exitCode: 1, failure: existsSync(cwd) ? messageOf(error) : `There is no folder ${cwd}.` }
-  }
-}
-
-function signalGroup({ pid }: ChildProcess, signal: NodeJS.Signals): void {
-  try {
-    if (pid) process.kill(-pid, signal)
-  } catch {
-    // Nothing of it is left.
   }
 }
 

@@ -17,7 +17,10 @@ export interface StepZeroBriefing {
   readonly renderedEpochZeroBriefing: string
 }
 
-const manifests = ['package.json', 'vesk.toml', 'Cargo.toml', 'pyproject.toml', 'Makefile']
+const manifests = [
+  ...['package.json', 'vesk.toml', 'Cargo.toml', 'pyproject.toml', 'go.mod', 'Gemfile', 'composer.json', 'mix.exs'],
+  ...['pom.xml', 'build.gradle', 'build.gradle.kts', 'CMakeLists.txt', 'Makefile'],
+]
 const rulesFiles = ['INVARIANTS.md', 'AGENTS.md']
 
 const note =

@@ -1,6 +1,6 @@
 import { readdir, readFile, realpath, stat } from 'node:fs/promises'
 import path from 'node:path'
-import { decodeToRead } from '#platform/engine/index.ts'
+import { decodeToRead, slashed } from '#platform/engine/index.ts'
 import { fileInside } from '../file-inside.ts'
 import { type BriefingChunk, longestFullText } from './chunk-fidelity.ts'
 
@@ -47,7 +47,7 @@ async function readTarget(root: string, named: string): Promise<PromptTarget | u
   if (!file || (await stat(file)).size > largestFile) return
   const text = decodeToRead(await readFile(file))
   if (text.includes('\0')) return // no text
-  const label = path.relative(root, file).replaceAll(path.sep, '/')
+  const label = slashed(path.relative(root, file))
   const lines = text.split(/\r?\n/).length
   const whole = `File ${label} (${lines} lines, exact content):\n${text}`
   const isExact = lines <= mostLines && whole.length <= longestFullText

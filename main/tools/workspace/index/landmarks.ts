@@ -15,6 +15,7 @@ const registries = new Set(['protocols/proto/registry.json', 'proto/registry.jso
 const schemas = new Set(['schema.ts', 'schema.prisma', 'schema.graphql', 'schema.sql'])
 const manifests = new Set([
   ...['package.json', 'pnpm-workspace.yaml', 'Cargo.toml', 'pyproject.toml', 'go.mod', 'deno.json', 'tsconfig.json'],
+  ...['Gemfile', 'composer.json', 'mix.exs', 'pom.xml', 'build.gradle', 'build.gradle.kts', 'CMakeLists.txt'],
   'contexts.txt',
 ])
 const builds = new Set(['build.sh', 'install.sh', 'check.sh', 'Makefile', 'flake.nix', 'Dockerfile'])

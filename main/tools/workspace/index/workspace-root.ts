@@ -4,7 +4,7 @@ import path from 'node:path'
 import { isInside } from '../../../exec/workspace/paths.ts'
 
 const broadFolders = new Set([
-  ...['/', '/Users', '/home', '/var', '/private', '/private/var', '/Volumes', '/System', '/Library'],
+  ...['/Users', '/home', '/var', '/private', '/private/var', '/Volumes', '/System', '/Library'],
 ])
 /** The system asks the person before a program looks into some of these. */
 const privateFolders = ['Library', 'Desktop', 'Documents', 'Downloads', 'Pictures', 'Photos', 'Movies', 'Music']
@@ -14,7 +14,9 @@ export function validateWorkspaceRoot(folder: string): string {
   const root = folder.trim() && realPath(folder.trim())
   if (!root) throw new Error(`Workspace directory does not exist: ${folder}`)
   if (!statSync(root).isDirectory()) throw new Error(`Workspace path is not a directory: ${root}`)
-  if (broadFolders.has(root)) throw new Error(`Refusing broad filesystem scan outside project workspace: ${root}`)
+  // On Windows each drive has a root.
+  if (broadFolders.has(root) || root === path.dirname(root))
+    throw new Error(`Refusing broad filesystem scan outside project workspace: ${root}`)
   const home = realPath(homedir())
   if (root === home) throw new Error(`Refusing to index bare home directory: ${root}`)
   if (home && privateFolders.some((name) => isInside(path.join(home, name), root))) {

@@ -2,6 +2,7 @@ import { type Dirent, readdirSync, readFileSync, realpathSync, statSync } from '
 import path from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { engineNames } from '#platform/engine/contract/common.ts'
+import { slashed } from '#platform/engine/tools/resolve-links.ts'
 import { isInside } from '../../../exec/workspace/paths.ts'
 
 const largestFile = 10 * 1024 * 1024
@@ -36,7 +37,7 @@ export function resolveNamed(root: string, given: string): string {
 }
 
 export function displayPath(root: string, file: string): string {
-  return isInside(root, file) ? path.relative(root, file).replaceAll(path.sep, '/') || '.' : file
+  return isInside(root, file) ? slashed(path.relative(root, file)) || '.' : file
 }
 
 /** Fails with what an agent should know. */
