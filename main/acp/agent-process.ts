@@ -24,8 +24,8 @@ const maxLineBytes = 16 * 1024 * 1024
 const keptErrorBytes = 64 * 1024
 /** How long an agent may take to end when it's asked to. */
 const graceMs = 300
-/** Its streams close a little before the program's end is known, which tells the reason. */
-const endDelayMs = 250
+/** Its streams close a little before the program's end is known, which tells the reason. Longer on a busy computer. */
+const endDelayMs = 1000
 /** It lives on, but will never say anything again. */
 export const streamClosed = 'ACP transport stream closed before response arrived'
 

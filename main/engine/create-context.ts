@@ -4,13 +4,13 @@ import { noUsage } from '#shared/contracts/turn-stats.ts'
 import { defaultCloudModelId } from '#shared/models/cloud-models.ts'
 import { AGENT_TAVIK_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
+import { workingFolder } from '../base/files/resolve-directory.ts'
 import { makeHarnessDiagnostics } from '../harness/harness-diagnostics.ts'
 import type { EngineHostEvent } from '../host/ipc/host-event.ts'
 import type { EngineHostContext, Inheritance } from './context.ts'
 import type { VantrelEngineOptions } from './options.ts'
 import { resolveEnginePaths } from './paths.ts'
 import { sessionOf } from './sessions.ts'
-import { workingFolder } from './working-folder.ts'
 
 export function createEngineHostContext(
   options: VantrelEngineOptions,

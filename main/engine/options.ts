@@ -52,6 +52,8 @@ export interface VantrelEngineOptions extends HostStores, GivenPaths {
   readonly fastPath?: FastPath
   /** Reads a prompt that was given to `acceptPrompt` in an earlier run of the program. */
   readonly readLeftPrompt?: (prompt: string) => Promise<UnansweredPrompt>
+  /** Whether something was said in a conversation that `sendPrompt` has yet to get, as while its documents are read. */
+  readonly isPromptWaiting?: (conversationId: string) => boolean
   /** Overrides what the models themselves say. */
   readonly contextWindowTokens?: number
 

@@ -3,14 +3,13 @@ import { Effect } from 'effect'
 import type { EngineApi, EngineError } from '#platform/engine/index.ts'
 import { messageOf } from '#shared/text/message-of.ts'
 import { folderIsAway } from '#shared/text/turn-refusals.ts'
-import { resolveDirectory } from '../base/files/resolve-directory.ts'
+import { hearFrom, resolveDirectory, workingFolder } from '../base/files/resolve-directory.ts'
 import type { Place } from '../memory/host-stores.ts'
 import { conversationRemoteExecution } from './bindings.ts'
 import type { EngineHostContext } from './context.ts'
 import { AgentTurnError } from './errors.ts'
 import { beginningOf, conversationOf, findConversationSession, sessionOf } from './sessions.ts'
 import type { SessionWish } from './turns/prompt.ts'
-import { workingFolder } from './working-folder.ts'
 
 /**
  * A conversation works where it began, until its person chooses another place. If that isn't here, nothing runs. Whatever
@@ -54,6 +53,7 @@ export const reachPlace = Effect.fnUntraced(function* (
   })
   const { folder: wanted, isForeign } = named ? here(named) : yield* findPlace(ctx, engine, conversationId)
   if (!wanted) return beginningOf(ctx, conversationId).openFolder
+  yield* Effect.promise(() => hearFrom(wanted))
   const folder = path.isAbsolute(wanted) ? resolveDirectory(wanted) : null
   if (folder && (!isForeign || ctx.options.wasOpened?.(folder))) {
     const conversation = conversationOf(ctx, conversationId)
@@ -71,5 +71,8 @@ export const placeOfSession = Effect.fnUntraced(function* (
   { conversationId, cwd }: Pick<SessionWish, 'conversationId' | 'cwd'>,
 ): Effect.fn.Return<Place, EngineError> {
   const place = cwd ? here(cwd) : yield* findPlace(ctx, engine, conversationId)
-  return place.isForeign ? place : here(workingFolder(place.folder || beginningOf(ctx, conversationId).openFolder))
+  if (place.isForeign) return place
+  const folder = place.folder || beginningOf(ctx, conversationId).openFolder
+  yield* Effect.promise(() => hearFrom(folder))
+  return here(workingFolder(folder))
 })

@@ -5,6 +5,7 @@ import type { PermissionReply } from '#shared/contracts/questions.ts'
 import type { SessionUsage } from '#shared/contracts/turn-stats.ts'
 import type { CloudConversation, ListedInCloud } from '#shared/ipc/calls/conversations.ts'
 import { folderIsAway } from '#shared/text/turn-refusals.ts'
+import { hearFrom } from '../base/files/resolve-directory.ts'
 import { personal } from '../base/person.ts'
 import type { ExternalSubagentAdapter } from '../delegates/subagent-adapter.ts'
 import type { HarnessDiagnostics } from '../harness/harness-diagnostics.ts'
@@ -127,8 +128,12 @@ export class VantrelEngine {
   async acceptPrompt(prompt: { readonly conversationId: string }): Promise<string> {
     const ctx = this.#ctx
     const beginning = beginningOf(ctx, prompt.conversationId)
-    const { accepted } = await Effect.runPromise(startEngine(ctx))
-    return (await Effect.runPromise(accepted.add({ prompt: { ...prompt, ...beginning } }))).id
+    const engine = await Effect.runPromise(startEngine(ctx))
+    const { id } = await Effect.runPromise(engine.accepted.add({ prompt: { ...prompt, ...beginning } }))
+    // So that its turn begins at once. Whatever is wrong with the place, the turn tells.
+    const place = await Effect.runPromise(findPlace(ctx, engine, prompt.conversationId)).catch(() => undefined)
+    if (place) await hearFrom(place.folder)
+    return id
   }
 
   /** Done when the list of conversations has all of them, also after a crash, and when it was damaged. */

@@ -146,6 +146,7 @@ export function assembleRuntime(world: World): DesktopRuntime {
     ...models.options,
     fastPath,
     readLeftPrompt: (prompt) => runtime.prompts.readLeftPrompt(prompt),
+    isPromptWaiting: (conversationId) => runtime.prompts.isWaiting(conversationId),
     wasOpened: (path) => folder.wasOpened(path),
     reachExecutionHost: (conversationId) => splitRouting.comeBack(conversationId),
     plugins: (host) => features.plugins(host),
@@ -220,6 +221,9 @@ export function assembleRuntime(world: World): DesktopRuntime {
     },
     get recentCwds() {
       return folder.recent
+    },
+    get folderHearing() {
+      return folder.hearing
     },
     applyWorkingDirectory: (path) => folder.open(path),
     requestWorkingDirectory: (path, conversationId) => folder.request(path, conversationId),

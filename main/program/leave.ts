@@ -12,7 +12,7 @@ interface Surroundings {
 
 const questions = {
   agent: {
-    message: 'An agent is still at work',
+    message: "An agent hasn't finished",
     detail: 'Closing Vantrel stops it, and the commands that it runs.',
   },
   command: {

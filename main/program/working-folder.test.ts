@@ -5,6 +5,25 @@ import { folderIsAway } from '#shared/text/turn-refusals.ts'
 import { desktopShell } from '../base/shell.ts'
 import { startTestRuntime } from './runtime.fixture.ts'
 
+/** A network drive that has fallen silent. */
+vi.mock('node:fs/promises', async (load) => {
+  const actual = await load<typeof import('node:fs/promises')>()
+  const stat = (place: string) => (place.endsWith('/silent') ? new Promise(() => {}) : actual.stat(place))
+  return { ...actual, stat }
+})
+
+test('what is said for a folder that does not answer is done in no other', async () => {
+  const { model, page, runtime, say } = await startTestRuntime({ answers: [['Done.']] })
+  const blog = runtime.activeCwd
+  const silent = path.join(blog, 'silent')
+  mkdirSync(silent)
+  for (const known of [silent, blog]) runtime.applyWorkingDirectory(known)
+  say({ method: 'setCwd', path: silent })
+  say({ method: 'submit', conversationId: 'new', text: 'Plant a tree.' })
+  await page.hears({ kind: 'error', message: `The drive of ${silent} doesn't answer.` })
+  expect(model.requests).toHaveLength(0)
+})
+
 test('a chat of another device works here once its person says yes to its folder, and moves no other chat', async () => {
   const { model, page, runtime, say } = await startTestRuntime({ answers: [['Done.'], ['Done.']] })
   const blog = runtime.activeCwd

@@ -1,6 +1,6 @@
 import { DesktopIpcChannels } from '#shared/ipc/channels.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
-import { resolveDirectory } from '../base/files/resolve-directory.ts'
+import { hearFrom, isSilent, resolveDirectory } from '../base/files/resolve-directory.ts'
 import type { WorkspaceState } from '../base/settings/desktop-store.ts'
 import { desktopShell } from '../base/shell.ts'
 import type { DesktopRuntime } from './desktop-runtime.ts'
@@ -16,6 +16,7 @@ export class WorkingFolder {
   readonly #trusted: Set<string>
   #state: WorkspaceState
   #isAsking = false
+  #hearing: Promise<void> | undefined
 
   constructor(getRuntime: () => DesktopRuntime, start: WorkspaceState) {
     this.#getRuntime = getRuntime
@@ -31,12 +32,28 @@ export class WorkingFolder {
     return this.#state.recentCwds
   }
 
+  /** While a folder that was chosen hasn't answered. A new chat waits for this: it belongs there. Fails if no answer comes. */
+  get hearing(): Promise<void> | undefined {
+    return this.#hearing
+  }
+
+  #hear(folder: string): Promise<void> {
+    const heard = hearFrom(folder)
+    const hearing = heard.then(() => {
+      if (this.#hearing === hearing) this.#hearing = undefined
+      if (isSilent(folder)) throw new Error(`The drive of ${folder} doesn't answer.`)
+    })
+    hearing.catch(() => {}) // mostly nobody waits
+    this.#hearing = hearing
+    return heard
+  }
+
   /** Whether the person knows it. */
   wasOpened(folder: string): boolean {
     return this.#trusted.has(folder)
   }
 
-  /** False when it is no folder, or when the shown turn still works in the old one. */
+  /** For a folder that was heard from. False when it is none, or when the shown turn still works in the old one. */
   open(path: string): boolean {
     const { engine, logger, store, windowBus } = this.#getRuntime()
     const cwd = resolveDirectory(path)
@@ -70,6 +87,7 @@ export class WorkingFolder {
       windowBus.pushCwdStateToWeb()
       return { ok: false, reason }
     }
+    await this.#hear(path)
     const cwd = resolveDirectory(path)
     if (!cwd) return refuse('invalid')
     const prompted = !this.wasOpened(cwd)
@@ -81,6 +99,7 @@ export class WorkingFolder {
   /** The window shows a new chat there, if the person knows the folder or says yes to it. */
   async beginChatIn(path: string): Promise<void> {
     const { engine, windowBus } = this.#getRuntime()
+    await this.#hear(path)
     const folder = resolveDirectory(path)
     if (!folder || (!this.wasOpened(folder) && (await this.#ask(folder)) !== 'yes')) return
     engine.setConversation('') // the shown chat stays where it is
@@ -93,7 +112,10 @@ export class WorkingFolder {
     const options = { title: 'Choose Vantrel folder', defaultPath: this.active, folder: true }
     const conversationId = engine.getActiveConversationId()
     const [folder] = await desktopShell.dialogs.open(windowBus.primaryWindow(), options)
-    if (folder) return this.#openFor(conversationId, folder)
+    if (folder) {
+      await this.#hear(folder)
+      return this.#openFor(conversationId, folder)
+    }
     windowBus.focusWebInput()
     return false
   }

@@ -121,6 +121,9 @@ export class App extends Events<AppEvents> implements ShellApp {
   }
 
   exit(code: number): void {
+    // The process may outlive this, and nobody could start the program.
+    this.#claim?.release()
+    this.#claim = null
     ownProcess.exit(code)
   }
 
@@ -138,7 +141,6 @@ export class App extends Events<AppEvents> implements ShellApp {
     await windows.sayGoodbye(goodbyeLimit)
     this.emit('will-quit')
     await browser.close()
-    this.#claim?.release()
     this.exit(0)
   }
 
@@ -164,7 +166,7 @@ export class App extends Events<AppEvents> implements ShellApp {
   #quitOnSignals(): void {
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
       process.once(signal, () => {
-        process.once(signal, () => ownProcess.exit(1)) // whoever asks twice doesn't want to wait
+        process.once(signal, () => this.exit(1)) // whoever asks twice doesn't want to wait
         this.quit()
       })
     }

@@ -48,7 +48,9 @@ export async function claimInstance(
     const address = readAddress(addressFile)
     if (address && (await send(address, own, answerLimit))) return null
     if (Date.now() - start >= (address ? answerLimit : leavingLimit)) {
-      throw new CannotStart('The program runs already, but does not answer. End its process, then start it again.')
+      throw new CannotStart(
+        "The program runs already, but does not answer. End its process, then start it again. If there is none, the drive can't lock files.",
+      )
     }
   }
 }

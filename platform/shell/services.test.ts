@@ -61,6 +61,12 @@ test('keys of the menu and registered ones work unless the page uses them itself
   expect(pressed).not.toContain('Bar')
 })
 
+test('Ctrl+Shift+C copies, as in terminals', async () => {
+  await window.page.run(`addEventListener('copy', () => { window.copied = String(getSelection()) }); field.select()`)
+  await user.press('Control+Shift+C')
+  await vi.waitUntil(() => window.page.run(`window.copied === 'one two'`))
+})
+
 test('a menu is used by keyboard, unseen by the page, and acts on the field that had the focus', async () => {
   const chosen = vi.fn()
   window.page.on('context-menu', (place) => {

@@ -1,8 +1,12 @@
 import path from 'node:path'
-import { resolveDirectory } from '../files/resolve-directory.ts'
+import { hearFrom, resolveDirectory } from '../files/resolve-directory.ts'
 import { type DesktopStore, getDesktopStore, type WorkspaceState } from '../settings/desktop-store.ts'
 
 let launchWorkspace: WorkspaceState | undefined
+
+/** To be awaited before the first window asks for them. */
+export const hearFromLaunchFolders = (): Promise<void> =>
+  hearFrom(...getDesktopStore().rememberedFolders(), namedFolder(process.argv.slice(2)))
 
 /**
  * The folder that the program starts in: the one from the command line, else the last one. Found once; what a person
@@ -20,9 +24,12 @@ export function openWorkspace(store: DesktopStore, args: readonly string[]): Wor
   return { cwd: folder, recentCwds: store.saveWorkspaceState(folder, stored.recentCwds) }
 }
 
-/** The folder that a command line names, if there is one. It may have been typed in another folder than this process's. */
-export function askedFolder(args: readonly string[], typedIn = process.cwd()): string | null {
+/** The folder that a command line names, if there is one. */
+export const askedFolder = (args: readonly string[]): string | null => resolveDirectory(namedFolder(args))
+
+/** The same, whether or not it is there; "" for none. It may have been typed in another folder than this process's. */
+export function namedFolder(args: readonly string[], typedIn = process.cwd()): string {
   const option = args.findIndex((arg) => arg === '--cwd' || arg === '--folder')
   const named = option < 0 ? '' : (args[option + 1]?.trim() ?? '')
-  return resolveDirectory(named && !named.startsWith('~') ? path.resolve(typedIn, named) : named)
+  return named && !named.startsWith('~') ? path.resolve(typedIn, named) : named
 }

@@ -1,4 +1,5 @@
 import { execFile } from 'node:child_process'
+import { access } from 'node:fs/promises'
 
 /** What `git.ts` asks of its thread. */
 export interface GitCommand {
@@ -21,17 +22,28 @@ export interface GitEnd {
 }
 
 /** Fails only when git can't be asked at all, as in a path with a zero. */
-export const endOfGit = ({ args, input, options }: GitCommand): Promise<GitEnd> =>
+export const endOfGit = ({ args, input, options: { cwd, ...options } }: GitCommand): Promise<GitEnd> =>
   new Promise((resolve) => {
     const git = execFile(
       'git',
-      args,
+      // Git goes there itself: a start in a folder whose drive is silent would hold up this thread.
+      ['-C', cwd, ...args],
       { ...options, env: { ...process.env, ...options.env }, encoding: 'buffer', windowsHide: true },
-      (error, output, errors) => {
-        const failure = error && { code: error.code, message: error.message }
-        resolve({ output, errors: errors.toString(), ...(failure && { failure }) })
+      async (error, output, errors) => {
+        if (!error) return resolve({ output, errors: errors.toString() })
+        const isGone =
+          error.code === 128 &&
+          (await access(cwd).then(
+            () => false,
+            () => true,
+          ))
+        const failure = { code: isGone ? 'ENOENT' : error.code, message: error.message }
+        resolve({ output, errors: isGone ? '' : errors.toString(), failure })
       },
     )
+    // What waits for a silent drive can't be ended.
+    const failure = { message: "The folder's drive doesn't answer." }
+    setTimeout(() => resolve({ output: new Uint8Array(), errors: '', failure }), options.timeout + 1000).unref()
     // Git may end before it has read everything.
     git.stdin?.on('error', () => {})
     git.stdin?.end(input)

@@ -1,5 +1,6 @@
 import path from 'node:path'
 import { messageOf } from '#shared/text/message-of.ts'
+import { hearFrom, isSilent } from '../files/resolve-directory.ts'
 import { runInThread } from '../thread.ts'
 import type { GitCommand, GitEnd } from './git-thread.ts'
 import { foreignFilters, harmlessGit, hasTreeSettings, looksAtFiles, ownFiltersQuestion } from './harmless-git.ts'
@@ -74,12 +75,15 @@ const inThread = runInThread<typeof import('./git-thread.ts')>(new URL('./git-th
   isKept: true,
 })
 
-const askGit = (command: GitCommand): Promise<GitEnd> =>
-  inThread('endOfGit', [command]).catch((error) => ({
-    output: new Uint8Array(),
-    errors: '',
-    failure: { message: messageOf(error) },
-  }))
+async function askGit(command: GitCommand): Promise<GitEnd> {
+  const { cwd } = command.options
+  // Git would hold up the thread, and with it all who ask about other folders.
+  await hearFrom(cwd)
+  if (isSilent(cwd)) return notAsked("The folder's drive doesn't answer.")
+  return inThread('endOfGit', [command]).catch((error) => notAsked(messageOf(error)))
+}
+
+const notAsked = (message: string): GitEnd => ({ output: new Uint8Array(), errors: '', failure: { message } })
 
 /** By folder. */
 const openQuestions = new Map<string, Promise<GitEnd>>()

@@ -4,6 +4,9 @@ export const withoutHooks = ['-c', 'core.hooksPath=/dev/null']
 /** The repository names the program that checks signatures, and one within it has settings of its own. */
 const withoutPrograms = ['-c', 'log.showSignature=false', '-c', 'diff.submodule=short']
 
+/** Else a look at what has changed locks the index, and the person's own `git commit` fails at that moment. */
+const withoutLock = ['-c', 'diff.autoRefreshIndex=false']
+
 const patchMakers = ['diff', 'log', 'show']
 /** They compare files with what the repository holds, through its filters. */
 const lookers = ['status', 'diff']
@@ -62,6 +65,6 @@ export function harmlessGit(args: readonly string[], ownFilters: readonly string
     ...(patchMakers.includes(command) ? ['--no-ext-diff', '--no-textconv'] : []),
     ...(lookers.includes(command) ? ['--ignore-submodules=dirty'] : []),
   ]
-  const own = [...settings, ...withoutHooks, ...withoutPrograms, ...filters]
+  const own = [...settings, ...withoutHooks, ...withoutPrograms, ...withoutLock, ...filters]
   return [...own, ...args.slice(0, place + 1), ...flags, ...args.slice(place + 1)]
 }

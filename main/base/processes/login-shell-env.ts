@@ -57,7 +57,8 @@ export function snapshotProcessEnv(): Environment {
   const own = Object.fromEntries(
     Object.entries(process.env).filter((entry): entry is [string, string] => entry[1] !== undefined),
   )
-  return process.platform === 'win32' ? own : { ...own, PATH: augmentPath(own.PATH ?? '') }
+  // Windows may call it `Path`, and finds it by either name only here.
+  return { ...own, PATH: augmentPath(process.env.PATH ?? '') }
 }
 
 async function findEnvironment(): Promise<Environment> {

@@ -1,6 +1,8 @@
 import { type ChildProcess, execFile } from 'node:child_process'
 import { once } from 'node:events'
 import { promisify } from 'node:util'
+import { endGroup } from '#platform/engine/shell/processes.ts'
+import { isProcessAlive } from './leftover-process.ts'
 
 /** How long a killed process may take to go. One that hangs in a device can take for ever. */
 const killedLimit = 500
@@ -19,7 +21,11 @@ export async function stopChild(child: ChildProcess, graceMs: number): Promise<v
 /** Kills a process, its children and its process group. True when any of them was there. */
 export async function killProcessTree(pid: number): Promise<boolean> {
   if (!Number.isInteger(pid) || pid <= 1) return false
-  if (process.platform === 'win32') return kill(pid)
+  if (process.platform === 'win32') {
+    const wasThere = isProcessAlive(pid)
+    await endGroup(pid)
+    return wasThere
+  }
   // Children first: without their parent they can't be found any more.
   const killed = [await killChildren(pid), kill(-pid), kill(pid)]
   return killed.includes(true)

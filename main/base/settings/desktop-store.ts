@@ -64,6 +64,8 @@ export class DesktopStore {
   /** The same with what follows from other things. */
   #effectivePrefs: Readonly<DesktopPrefs> | undefined
   #arePrefsKept = true
+  /** Folders that have been listed. */
+  readonly #found = new Set<string>()
 
   constructor(dbPath: string) {
     this.dbPath = dbPath
@@ -108,19 +110,36 @@ export class DesktopStore {
   }
 
   getWorkspaceState(): WorkspaceState {
-    const cwd = resolveDirectory(textOf(this.#read('workspace.cwd')) ?? '') ?? homeFolder()
+    const [last = '', ...recent] = this.rememberedFolders()
+    const cwd = resolveDirectory(last) ?? homeFolder()
+    return { cwd, recentCwds: this.#folderList(cwd, recent) }
+  }
+
+  /** The current folder and the recent ones, whether or not they are there. */
+  rememberedFolders(): string[] {
     const recent = attempt('read-recent-folders', () => this.#file.recentFolders()) ?? []
-    return { cwd, recentCwds: folderList(cwd, recent) }
+    return [textOf(this.#read('workspace.cwd')) ?? '', ...recent]
   }
 
   /** Makes a folder the current one and gives the list of recent folders that begins with it. */
   saveWorkspaceState(folder: string, recentFolders: readonly string[]): string[] {
     const cwd = resolveDirectory(folder) ?? homeFolder()
-    const recentCwds = folderList(cwd, recentFolders)
+    const recentCwds = this.#folderList(cwd, recentFolders)
     this.#write('workspace.cwd', cwd)
     this.#effectivePrefs = undefined
     attempt('save-recent-folders', () => this.#file.rememberFolders(recentCwds))
     return recentCwds
+  }
+
+  /**
+   * The current folder and those of the others that exist, each once. What was found stays until the next start: a drive may
+   * have fallen silent since.
+   */
+  #folderList(cwd: string, others: readonly string[]): string[] {
+    const existing = others.map((folder) => (this.#found.has(folder) ? folder : resolveDirectory(folder)))
+    const list = [...new Set([cwd, ...existing.filter((folder) => folder !== null)])].slice(0, listedFolders)
+    for (const folder of list) this.#found.add(folder)
+    return list
   }
 
   getWindowState(): WindowPlacement | null {
@@ -197,8 +216,8 @@ export class DesktopStore {
     if (!existsSync(file)) return
     attempt('import-older-state', () => {
       const older = recordOf(JSON.parse(readFileSync(file, 'utf8')))
-      const cwd = resolveDirectory(textOf(older?.cwd) ?? '')
-      const recent = listOf(older?.recentCwds, (folder) => resolveDirectory(textOf(folder) ?? ''))
+      const cwd = textOf(older?.cwd)
+      const recent = listOf(older?.recentCwds, textOf)
       if (cwd) this.#file.write('workspace.cwd', cwd)
       this.#file.rememberFolders(cwd ? [...new Set([cwd, ...recent])] : recent)
     })
@@ -220,12 +239,6 @@ export class DesktopStore {
 const secretKey = (name: string) => `secret.${name.trim()}`
 
 const homeFolder = () => resolveDirectory(homedir()) ?? process.cwd()
-
-/** The current folder and those of the others that still exist, each once. */
-function folderList(cwd: string, others: readonly string[]): string[] {
-  const existing = others.map(resolveDirectory).filter((folder) => folder !== null)
-  return [...new Set([cwd, ...existing])].slice(0, listedFolders)
-}
 
 function report(error: unknown, context: string) {
   logNonFatalError('desktop/storage', error, context)

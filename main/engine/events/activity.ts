@@ -7,6 +7,7 @@ import {
 } from '#shared/contracts/activity-timeline.ts'
 import type { ActivityItem } from '#shared/contracts/chat-session.ts'
 import { toldItem } from '#shared/contracts/subagent-timeline.ts'
+import { type JsonRecord, listOf, recordOf, textOf } from '#shared/json/fields.ts'
 import { withoutRecall } from '#shared/text/prompt-context.ts'
 import { describeToolCall, toolCallEnd, toolCallItem } from './tool-call.ts'
 
@@ -88,9 +89,13 @@ function itemOfCall({ id, name, state, time }: Extract<AssistantPart, { type: 't
   const wasStopped = state.status === 'error' && stoppedCalls.includes(state.error.message)
   if (!wasStopped) return item
   // Without an output of its own, the call has the reason in its place.
-  const output = stoppedCalls.includes(item.output ?? '') ? '' : item.output
+  const output = stoppedCalls.includes(item.output ?? '') ? questionsIn(call.name, state.input) : item.output
   return { ...item, exit: null, interrupted: true, output }
 }
+
+/** What the agent has asked and nobody has answered. */
+const questionsIn = (name: string, { questions }: JsonRecord): string =>
+  name === 'question' ? listOf(questions, (asked) => textOf(recordOf(asked)?.question)).join('\n') : ''
 
 /** So the engine ends a call when its turn was stopped, or the program. The call itself didn't fail. */
 const stoppedCalls = ['Interrupted.', 'Interrupted by a restart.']

@@ -65,7 +65,8 @@ export const findUnanswered = Effect.fnUntraced(function* (engine: EngineApi, se
   return latest.slice(place + 1).every(isNoAnswer) ? latest[place]?.id : undefined
 })
 
+/** A summary neither: the retry takes its place, too, and the next one has all again. */
 function isNoAnswer(message: EngineSessionMessage): boolean {
   if (message.type === 'assistant') return message.content.every(({ type }) => type === 'reasoning')
-  return message.type === 'synthetic' ? message.metadata?.refusal !== undefined : message.type !== 'compaction'
+  return message.type !== 'synthetic' || message.metadata?.refusal !== undefined
 }

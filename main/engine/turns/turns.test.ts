@@ -6,6 +6,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { modelIsAway } from '#shared/text/turn-refusals.ts'
 import { heard, startTestHost } from '../engine-host.fixture.ts'
 import { getSessionContext } from '../operations/session-context.ts'
+import { compactSession } from '../operations/shown-session.ts'
 import type { TavikUnavailableFallback } from '../options.ts'
 import { startEngine } from '../start.ts'
 import { interrupt } from './interrupt.ts'
@@ -286,6 +287,28 @@ test('what a model on this computer has been told goes to no other by itself', a
   expect(host.model.requests).toHaveLength(1)
   server = async () => ''
   expect(await ask('What now?', true)).toMatchObject({ ending: 'finished', stats: { model: tavik } })
+})
+
+test('a retry takes the place of the prompt, also after a summary', async () => {
+  let isThere = true
+  const ensureQwen4ServerBaseUrl = async () => (isThere ? '' : Promise.reject(new Error('No such file.')))
+  host = await startTestHost({
+    providers: ['agent-tavik'],
+    answers: [['I am sorry.'], ['The person is ill.'], ['There it is.']],
+    host: { quorlix: { ensureQwen4ServerBaseUrl } },
+  })
+  const ask = (text: string, isRetry = false) => host.ask(text, { model: tavik, conversationId: 'one', isRetry })
+  await ask('I am ill.')
+  isThere = false
+  await ask('What now?')
+  expect(await Effect.runPromise(compactSession(host.ctx, 'one'))).toMatchObject({ ok: true })
+  isThere = true
+  expect(await ask('What now?', true)).toMatchObject({ ending: 'finished' })
+  const transcript = await Effect.runPromise(getSessionContext(host.ctx))
+  expect(transcript.flatMap((message) => (message.type === 'user' ? message.text : []))).toEqual([
+    'I am ill.',
+    'What now?',
+  ])
 })
 
 test('another model steps in for a local server that fails, if there is one', async () => {

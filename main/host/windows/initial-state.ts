@@ -30,12 +30,12 @@ export function readStateSummary(): DesktopStateSummary {
   }
 }
 
-let askedAtStart = askedFolder(process.argv.slice(2))
+let isFirst = true
 
 /** What a new window's page begins with. */
 export function buildDesktopInitialState(): DesktopInitialState {
-  const asked = askedAtStart
-  askedAtStart = null
+  const asked = isFirst && askedFolder(process.argv.slice(2))
+  isFirst = false
   return {
     ...readStateSummary(),
     ...(asked && { askedFolder: asked }),

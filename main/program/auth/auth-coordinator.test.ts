@@ -92,6 +92,21 @@ test('who works without the cloud has their own model, and gets that of the clou
   }
 })
 
+test('a session that the cloud has ended is told of until somebody chooses "Local"', async () => {
+  const { change, coordinator, page } = await start(async () => ({ session: null, offline: false }))
+  const last = () => page.told.findLast((event) => 'kind' in event && event.kind === 'auth')
+  change(sessionOf('ada'))
+  change(null)
+  page.told.length = 0 // it was said before there was a page
+  for (const ask of [() => coordinator.syncWindowAuthState(), () => coordinator.verifyAuthStateAsync()]) {
+    await ask()
+    expect(last()).toMatchObject({ state: 'signed_out', hasEnded: true })
+  }
+  coordinator.enterLocalOnlyMode()
+  coordinator.exitLocalOnlyMode()
+  expect(last()).toEqual({ kind: 'auth', state: 'signed_out', accountId: '', email: '', label: '' })
+})
+
 test('pages that were opened in "Local" forget whose chats they show, too', async () => {
   for (const [next, last] of [[null], [sessionOf('bob'), 'signed_in bob']] as const) {
     const { change, coordinator, told } = await start(async () => away)

@@ -72,7 +72,17 @@ export class AuthCoordinator {
     const { prefs, windowBus } = this.#getRuntime()
     // Before the account: a page that knows no settings yet would name the cloud's usual model.
     windowBus.pushIdeEventToWeb({ kind: 'prefs', prefs })
-    windowBus.pushEventToWeb({ kind: 'auth', ...state })
+    const hasEnded = state.state === 'signed_out' && this.#hasEnded
+    windowBus.pushEventToWeb({ kind: 'auth', ...state, ...(hasEnded && { hasEnded }) })
+  }
+
+  /**
+   * The cloud has ended the last session, perhaps before there was a page or in an earlier run. Nobody has logged in since,
+   * or chosen to do without.
+   */
+  get #hasEnded(): boolean {
+    const { localOnlyMode, vantrelMode } = this.#getRuntime().prefs
+    return !this.#account.currentSession && !this.#isLoggingOut && !localOnlyMode && vantrelMode === 'cloud'
   }
 
   // What a person does
@@ -214,6 +224,7 @@ export class AuthCoordinator {
       this.activateVerifiedSession(session, { hydrateJobs: true, isAsBefore: !wantsAccount })
     } else if (!offline) {
       if (runtime.localOnlyMode) this.#goLocal({ hydrateJobs: true })
+      else if (this.#hasEnded) this.pushAuthStateToWeb(null)
       else if (!wantsAccount) this.#goLocal({ forGood: true })
     } else if (background && this.#isConfirmed) {
       runtime.logger.info('auth', 'Background auth check skipped while offline — keeping session')

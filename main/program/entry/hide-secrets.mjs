@@ -6,6 +6,9 @@ import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 
+// A question to a silent network drive holds one of the threads for files and server names. Node has four.
+process.env.UV_THREADPOOL_SIZE ??= '16'
+
 const secrets = [
   ...['VX_SPARK_MNEMONIC', 'VX_QUORLIX_ERGO_API_KEY', 'SUBQ_API_KEY', 'FIREWORKS_API_KEY', 'BREEZ_API_KEY'],
   ...['SPARK_API_KEY', 'EXA_API_KEY', 'PARALLEL_API_KEY', 'TAVILY_API_KEY', 'TINYFISH_API_KEY', 'FIRECRAWL_API_KEY'],

@@ -1,6 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { ShellPage, ShellWindow } from '#platform/shell/types.ts'
-import { askedFolder } from '../../base/env/launch-workspace.ts'
+import { hearFromLaunchFolders, namedFolder } from '../../base/env/launch-workspace.ts'
 import { getDesktopLogger } from '../../base/logger.ts'
 import { resolveLoginShellEnv } from '../../base/processes/login-shell-env.ts'
 import { pageLoadGate } from '../../base/quiet-gate.ts'
@@ -28,7 +28,7 @@ export async function openProgram(): Promise<void> {
   app.on('activate', () => reception.show())
   app.on('second-instance', (args, typedIn) => {
     reception.openLinkIn(args)
-    reception.show(askedFolder(args, typedIn))
+    reception.show(namedFolder(args, typedIn))
   })
   // On macOS a program lives on without windows, but only when it could open a new one.
   app.on('all-windows-closed', () => {
@@ -53,7 +53,7 @@ async function openFirstWindow(): Promise<ShellWindow> {
   // The browser needs a second to start, in which this process would be idle.
   registerEarlyIpcHandlers()
   loadRuntime().catch(() => {}) // whoever needs it finds and reports the fault
-  await started
+  await Promise.all([started, hearFromLaunchFolders()])
   return createPrimaryWindow()
 }
 

@@ -42,7 +42,7 @@ export class Reception {
   }
 
   /** Somebody has started the program while it runs, perhaps for a folder. */
-  show(folder?: string | null): void {
+  show(folder = ''): void {
     void this.#booted.promise.then((desktop) => {
       desktop.show()
       if (folder) desktop.openFolder(folder)

@@ -23,7 +23,8 @@ export const conversationInvokes = invokeFamily<ConversationCalls, Host>({
   async ideListLocalConversations({ engine, whoIsHere }, params) {
     await engine.allListed().catch(report('list-all'))
     return withSearchIndex(undefined, (index) => {
-      const page = index.listLocalConversations(whoIsHere(), { after: placeOf(params.after) })
+      const listing = { after: placeOf(params.after), withCloud: params.withCloud === true }
+      const page = index.listLocalConversations(whoIsHere(), listing)
       return { ...page, hasMore: page.hasMore || index.lacksOlder }
     })
   },
@@ -44,7 +45,7 @@ export const conversationInvokes = invokeFamily<ConversationCalls, Host>({
     const { canPutBack, earlier, messages } = stored
     const isRunning = !before && engine.isTurnActive(id)
     return {
-      messages: conversationMessages(messages, { isRunning }),
+      messages: conversationMessages(messages, { isEnd: !before, isRunning }),
       ...(earlier && { earlier }),
       ...(canPutBack && { canPutBack }),
     }
@@ -71,10 +72,10 @@ export const conversationInvokes = invokeFamily<ConversationCalls, Host>({
         ids: listOf(listed.ids, textOf),
         since: numberOf(listed.since) ?? Infinity,
       })
-    if (isSignedIn())
-      await engine.syncCloudConversationsToSearchIndex(listOf(params.conversations, readCloudConversation))
+    const conversations = listOf(params.conversations, readCloudConversation)
+    if (isSignedIn()) await engine.syncCloudConversationsToSearchIndex(conversations)
     if (!isSignedIn()) await engine.forgetCloudConversations()
-    return { ok: true }
+    return { withoutText: await conversationArchive.withoutText(conversations.map(({ id }) => id)) }
   },
 })
 

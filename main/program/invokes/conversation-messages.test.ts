@@ -60,13 +60,25 @@ test('a stored transcript reads as it was shown', () => {
     { id: 'u4', text: 'And now?' },
     { id: 'a4', text: 'Now ', ending: null, streaming: true },
   ])
-  const asked = conversationMessages(transcript.slice(0, -1), { isRunning: true })
-  expect(asked.at(-1)).toMatchObject({ role: 'assistant', text: '', startedAtMs: 30, streaming: true })
+
+  const unanswered = transcript.slice(0, -1)
+  const last = (options = {}) => conversationMessages(unanswered, options).at(-1)
+  const reply = { role: 'assistant', text: '', startedAtMs: 30 }
+  expect(last({ isRunning: true })).toMatchObject({ ...reply, ending: null, streaming: true })
+  expect(last()).toMatchObject({ ...reply, ending: 'interrupted', streaming: false })
+  expect(last({ isEnd: false })).toMatchObject({ id: 'u4' })
 })
 
-test.each(['Interrupted.', 'Interrupted by a restart.'])('a command that ends with "%s" has not failed', (message) => {
-  const state = { status: 'error', input: { command: 'make' }, error: { message } } as const
-  const call = { type: 'tool', id: 'c', name: 'shell', state, time: { created: 2 } } as const
-  const [, reply] = conversationMessages([transcript[0]!, { ...answer('a1', '', 2), content: [call] }])
-  expect(reply?.activity).toMatchObject([{ command: 'make', exit: null, interrupted: true, output: '' }])
+test.each(['Interrupted.', 'Interrupted by a restart.'])('a call that ends with "%s" has not failed', (message) => {
+  const call = (name: string, input: object) => {
+    const state = { status: 'error', input: { ...input }, error: { message } } as const
+    return { type: 'tool', id: name, name, state, time: { created: 2 } } as const
+  }
+  const questions = [{ question: 'Which colour?', options: ['Red'] }, { question: 'How large?' }]
+  const content = [call('shell', { command: 'make' }), call('question', { questions })]
+  const [, reply] = conversationMessages([transcript[0]!, { ...answer('a1', '', 2), content }])
+  expect(reply?.activity).toMatchObject([
+    { command: 'make', exit: null, interrupted: true, output: '' },
+    { command: 'question', interrupted: true, output: 'Which colour?\nHow large?' },
+  ])
 })

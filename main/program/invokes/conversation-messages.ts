@@ -23,10 +23,10 @@ interface Refusal {
 type Prompt = Extract<EngineSessionMessage, { type: 'user' }>
 type Message = Omit<ChatMessage, 'turn' | 'thinking' | 'tools'>
 
-/** A stored transcript as a chat shows it. With `isRunning`, the last reply is still under way. */
+/** A stored transcript as a chat shows it. With `isRunning`, the last reply is still under way; without `isEnd`, more follows. */
 export function conversationMessages(
   transcript: readonly EngineSessionMessage[],
-  { isRunning = false } = {},
+  { isEnd = true, isRunning = false } = {},
 ): ChatMessage[] {
   const wakeups = new Map(buildSessionWakeups(transcript).map((wakeup) => [wakeup.id, wakeup]))
   const parts = exchange(transcript, isRunning)
@@ -38,7 +38,7 @@ export function conversationMessages(
         : promptMessage(part),
   )
   const last = parts.at(-1)
-  if (isRunning && last && 'text' in last) messages.push(awaitedReply(last))
+  if (isEnd && last && 'text' in last) messages.push(missingReply(last, isRunning))
   return messages
     .filter((message) => message !== null)
     .map((message, index) => ({ ...message, turn: index + 1, thinking: '', tools: [] }))
@@ -106,14 +106,14 @@ const refusalMessage = ({ refused: { id, error, time } }: Refusal): Message => (
   streaming: false,
 })
 
-/** To a prompt of the running turn that the agent has said nothing to yet. */
-const awaitedReply = ({ id, time }: Prompt): Message => ({
+/** To a prompt that the agent has said nothing to yet, or never will. By this a person can take the prompt back. */
+const missingReply = ({ id, time }: Prompt, isRunning: boolean): Message => ({
   id: `${id}-reply`,
   role: 'assistant',
   text: '',
   startedAtMs: time.created,
-  ending: null,
-  streaming: true,
+  ending: isRunning ? null : 'interrupted',
+  streaming: isRunning,
 })
 
 function promptMessage({ files = [], id, text }: Prompt): Message {

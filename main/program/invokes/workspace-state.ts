@@ -2,6 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import type { IdeInvokeResult } from '#shared/ipc/invoke.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { desktopOs, getAppVersionLabel, getBuildInfo, isDevelopmentBuild } from '../../base/env/build-info.ts'
+import { hearFrom } from '../../base/files/resolve-directory.ts'
 import { desktopShell } from '../../base/shell.ts'
 import { listGitBranchesAndWorktrees } from '../../exec/workspace/git-worktrees.ts'
 import type { DesktopRuntime } from '../desktop-runtime.ts'
@@ -22,6 +23,7 @@ export function readWorkspaceState(runtime: DesktopRuntime): Promise<IdeInvokeRe
 
 async function read(runtime: DesktopRuntime): Promise<IdeInvokeResult> {
   const { chatStates, engine, features, openRequests, updater, windowBus } = runtime
+  await hearFrom(runtime.activeCwd)
   const [git, branches, providers, shares] = await Promise.all([
     part('git', soon(windowBus.refreshGitStatusAndPush()), { isGitRepo: false, files: [] }),
     part('branches', soon(listGitBranchesAndWorktrees(runtime.activeCwd)), { branches: [], worktrees: [] }),

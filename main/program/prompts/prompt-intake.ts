@@ -54,6 +54,11 @@ export class PromptIntake {
     else void this.#work(prompt.conversationId, [waiting])
   }
 
+  /** Whether the engine doesn't have all yet that was said in a conversation. */
+  isWaiting(conversationId: string): boolean {
+    return this.#queues().has(conversationId)
+  }
+
   /** What is said in a conversation waits until the returned function is called. */
   hold(conversationId: string): () => void {
     const { promise, resolve } = Promise.withResolvers<void>()
@@ -80,10 +85,12 @@ export class PromptIntake {
   }
 
   async #accept(prompt: Prompt): Promise<string | null> {
-    const { engine, windowBus } = this.#getRuntime()
+    const { engine, folderHearing, windowBus } = this.#getRuntime()
     const left = untilLeft()
+    const isNew = !engine.resolveSessionIdForConversation(prompt.conversationId)
     try {
-      return await engine.acceptPrompt(prompt)
+      if (isNew && folderHearing) await folderHearing
+      return left.aborted ? null : await engine.acceptPrompt(prompt)
     } catch (error) {
       if (!left.aborted)
         windowBus.pushEventToWeb({ kind: 'error', message: messageOf(error), ...ofConversation(prompt) })

@@ -30,6 +30,26 @@ test('a prompt whose document takes its time comes before what was said after it
   expect(second.content).toBe('And a fence.')
 })
 
+test('while a prompt is on its way, its chat is neither copied nor taken back', async () => {
+  const reading = Promise.withResolvers<typeof planText>()
+  const { page, runtime, say } = await startTestRuntime({ answers: [['Hello.']], readPdf: () => reading.promise })
+  say({ method: 'submit', conversationId: 'c1', text: 'Hello' })
+  await page.hears({ kind: 'ended', ending: 'finished' })
+  say({ method: 'submit', id: 'a', conversationId: 'c1', text: 'Read this.', fileAttachments: [pdf] })
+  await page.hears({ id: 'a', accepted: true })
+  const { engine } = runtime
+  expect([
+    await engine.forkSession({ conversationId: 'c2', originalId: 'c1', promptsBelow: 1 }),
+    await engine.revertLastTurn({ conversationId: 'c1' }),
+    await engine.putBackTurn('c1'),
+  ]).toMatchObject([
+    { ok: false, error: 'Cannot fork while a turn is running.' },
+    { ok: false, error: 'Cannot revert while a turn is running.' },
+    { ok: false, error: 'Cannot revert while a turn is running.' },
+  ])
+  reading.resolve(planText)
+})
+
 test('Stop also stops a prompt that the engine does not have yet, which stays in its conversation', async () => {
   const reading = Promise.withResolvers<typeof planText>()
   const { model, page, say } = await startTestRuntime({ answers: [['Hello.']], readPdf: () => reading.promise })
@@ -144,7 +164,7 @@ test('an agent reads how a chat ended that the person refers to, also when a new
 })
 
 test('a conversation goes on in its own folder, and the page shows that', async () => {
-  const answers = [['One.'], ['Two.'], ['Three.'], ['Four.']]
+  const answers = [['One.'], ['Two.'], ['Three.'], ['Four.'], ['Five.']]
   const routes = { 'POST /v1/prefix/prewarm': {} }
   const { model, page, runtime, say } = await startTestRuntime({ answers, routes })
   const ask = async (conversationId: string) => {
@@ -179,6 +199,7 @@ test('a conversation goes on in its own folder, and the page shows that', async 
 
   // Back in the window where another folder was chosen for a new chat.
   say({ method: 'setConversation', conversationId: '', cwd: second, isBack: true })
+  expect(await ask('c3')).toContain(second)
   expect([runtime.activeCwd, (await runtime.engine.findPlace('c1')).folder]).toEqual([second, third])
 })
 

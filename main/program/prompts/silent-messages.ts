@@ -2,6 +2,7 @@ import type { PageMessage, SilentMethod } from '#shared/ipc/events.ts'
 import { listOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { isSmokeExit } from '../../base/env/smoke-env.ts'
+import { hearFrom } from '../../base/files/resolve-directory.ts'
 import type { DesktopRuntime } from '../desktop-runtime.ts'
 import { isSignedInOrLocal } from './is-signed-in-or-local.ts'
 
@@ -72,8 +73,10 @@ async function openFolderOf(runtime: DesktopRuntime, conversationId: string): Pr
   const { engine, practice, windowBus } = runtime
   const before = runtime.activeCwd
   const { folder, isForeign } = await engine.findPlace(conversationId)
+  const isPractised = practice.hasPractised(conversationId, folder)
+  await hearFrom(isPractised ? before : folder)
   if (engine.getActiveConversationId() !== conversationId || runtime.activeCwd !== before) return
-  if (practice.hasPractised(conversationId, folder)) {
+  if (isPractised) {
     // Without its container it goes on in the project that is shown.
     if (!engine.getConversationContainer(conversationId)) engine.setCwd(before)
   } else if (folder && folder !== before) {

@@ -159,7 +159,10 @@ export function isolatedHalf(options: { title: string }): void {
   world.afterPage('keydown', (event) => {
     if (event.altKey) return
     const modifiers = (event.ctrlKey || event.metaKey ? 'c+' : '') + (event.shiftKey ? 's+' : '')
-    if (browserKeys.includes(modifiers + event.key.toLowerCase())) event.preventDefault()
+    const keys = modifiers + event.key.toLowerCase()
+    const copies = keys === 'c+s+c' // as in terminals; the browser would open its developer tools
+    if (copies && !event.defaultPrevented) document.execCommand('copy')
+    if (copies || browserKeys.includes(keys)) event.preventDefault()
   })
 
   // Files
