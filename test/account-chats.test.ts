@@ -1,7 +1,7 @@
-import { mkdtemp, rm } from 'node:fs/promises'
+import { mkdir, mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { ConversationSearchIndex } from '#main/memory/transcripts/conversation-search-index.ts'
 import { type BackendPeer, startBackendPeer } from '#test/peers/backend.ts'
 import { type ChatModelPeer, startChatModelPeer } from '#test/peers/chat-model.ts'
@@ -169,7 +169,7 @@ test('one can log out while the cloud is away, and leaves nothing to the next pe
   expect(await hasChat()).toBe(false)
 })
 
-test('agents find a chat of another device by its name, once opened by its text, until the person logs out', async () => {
+test('agents find a chat of another device by its name and its text, until the person logs out', async () => {
   const found = (query: string, accountId = 'acc_ada') => {
     using index = new ConversationSearchIndex(path.join(home, '.vantrel/search/conversations.db'))
     return index.search({ query, accountId }).results.map(({ title, source }) => `${title} (${source})`)
@@ -180,8 +180,6 @@ test('agents find a chat of another device by its name, once opened by its text,
   const events = [{ kind: 'user_message', text: 'Paint it green', createdMs: Date.now() }]
   backend.mutate('sync:applySync', { operation: 'shed', conversation: 'shed', turn: 'a', title: 'Garden shed', events })
   await expect.poll(() => found('shed')).toEqual(['Garden shed (cloud)'])
-  expect(found('green')).toEqual([])
-  await program.openChat('Garden shed')
   await expect.poll(() => found('green')).toEqual(['Garden shed (cloud)'])
   backend.mutate('conversations:updateMeta', { externalId: 'shed', archived: true })
   await expect.poll(() => found('shed')).toEqual([])
@@ -202,4 +200,25 @@ test('a chat of nobody can be forked, and stays what it was', async () => {
   await program.waitFor('app-sidebar', 'Alone (fork)')
   await program.waitFor('app-thread', 'Yes.')
   expect((await program.text('app-sidebar')).match(/Alone.*/g)).toEqual(['Alone (fork)', 'Alone'])
+})
+
+test('a new computer lists all chats of the account, and finds what was said in them', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  const now = Date.now()
+  for (let day = 70; day > 0; day--) {
+    vi.setSystemTime(now - day * 24 * 3_600_000)
+    const events = [{ kind: 'user_message', text: `Bird ${day}`, createdMs: Date.now() }]
+    const said = { conversation: `day${day}`, turn: 'a', title: `Day ${day}.`, events }
+    backend.mutate('sync:applySync', { operation: `day${day}`, ...said })
+  }
+  vi.useRealTimers()
+  await program.quit()
+  await rm(home, { recursive: true, maxRetries: 5 })
+  await mkdir(home)
+  await start()
+  await program.signIn('ada@example.org')
+  for (let more = 0; more < 7; more++) await program.click('app-load-more-btn')
+  await program.waitFor('app-sidebar', 'Day 70.')
+  const search = `VantrelDesktop.ide.invoke('ideSearchLocalConversations', { query: 'bird 70' })`
+  await expect.poll(() => program.run(search)).toMatchObject({ conversations: [{ title: 'Day 70.' }] })
 })

@@ -203,8 +203,11 @@ function conversationFunctions(): Functions {
   const threads = new Map<string, Json>()
   const taken = new Map<string, Json>()
   return {
-    'conversations:list': ({ archived }) =>
-      [...threads.values()].flatMap(({ conversation }) => (conversation.archived === archived ? conversation : [])),
+    'conversations:list': ({ archived, limit }) =>
+      [...threads.values()]
+        .flatMap(({ conversation }) => (conversation.archived === archived ? conversation : []))
+        .toSorted((a, b) => b.updatedMs - a.updatedMs)
+        .slice(0, limit),
     'conversations:updateMeta': ({ externalId, ...change }) =>
       Object.assign(threads.get(externalId).conversation, change),
     'snapshots:getSessionSnapshot': ({ conversationId }) => threads.get(conversationId) ?? noThread,

@@ -37,6 +37,8 @@ const usual: Readonly<Record<string, unknown>> = {
   ...Object.fromEntries(
     ['credits/status', 'desktop/hosts', 'environments', 'projects', 'teams'].map((name) => [`GET /api/${name}`, {}]),
   ),
+  // Brings a chat back into the list in which something was said long before it gets here.
+  'PATCH /api/v1/conversations/*/meta': {},
   // Opens a connection for the first prompt.
   'OPTIONS /api/v1/inference': {},
 }
@@ -105,7 +107,7 @@ export async function startCloudPeer({ routes = {}, intercept, tokenLifetime = 3
     const given =
       routes[path] ??
       routes[path.replace(/[^/]*$/, '*')] ??
-      usual[path] ??
+      usual[path.replace(/[^/]+(?=\/meta$)/, '*')] ??
       (body?.action === waitingList ? nothingWaits : undefined)
     if (given !== undefined)
       return { status: 200, json: typeof given === 'function' ? given(body, query, last) : given }

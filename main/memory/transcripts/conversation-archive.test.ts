@@ -197,7 +197,7 @@ test('nobody waits while somebody else writes to the index', async () => {
   await Promise.all([saved, kept])
   expect(readArchivedTranscript('busy', places)).toHaveLength(3)
   using index = new ConversationSearchIndex(places.searchDbPath)
-  expect([...index.endings()]).toEqual([['busy', 'failed']])
+  expect([...index.notes.endings()]).toEqual([['busy', 'failed']])
 })
 
 test('a long conversation holds nobody up, and its last state stays', async () => {

@@ -4,6 +4,7 @@ import type { EngineSessionMessage } from '#platform/engine/index.ts'
 import { textLength } from '#platform/engine/store/json-in-pieces.ts'
 import type { ChatEnding } from '#shared/contracts/chat-state.ts'
 import type { CloudConversation, ListedInCloud } from '#shared/ipc/calls/conversations.ts'
+import { hearFrom } from '../../base/files/resolve-directory.ts'
 import { runInThread } from '../../base/thread.ts'
 import type {
   ArchivedConversation,
@@ -34,6 +35,8 @@ const inThread = runInThread<typeof import('./save-conversation.ts')>(
 
 /** In characters. For every million of them saving takes a tenth of a second, in which no window would be answered. */
 const longText = 100_000
+/** Without a text a conversation takes as long as so much of it. */
+const headingLength = 500
 /** A thread gets copies, and this process answers nobody while it makes them. */
 const messagesAtOnce = 50
 
@@ -42,6 +45,8 @@ const indexRestMs = 30_000
 
 /** For others who write to the index. This process answers nobody meanwhile. */
 const indexPatienceMs = 20
+
+type WithMirror = ArchivedConversation & { readonly transcriptPath: string }
 
 interface WaitingSave {
   conversation: ArchivedConversation
@@ -92,11 +97,11 @@ class BackgroundArchive implements ConversationArchive, ConversationHosts {
   }
 
   hostOf(conversationId: string): ConversationHost | undefined {
-    return this.#withIndex(undefined, (index) => index.hostOf(conversationId))
+    return this.#withIndex(undefined, (index) => index.notes.hostOf(conversationId))
   }
 
   keepHost(conversationId: string, place: ConversationHost | null): Promise<void> {
-    return this.#inTurn(async () => this.#withIndex(undefined, (index) => index.keepHost(conversationId, place)))
+    return this.#inTurn(async () => this.#withIndex(undefined, (index) => index.notes.keepHost(conversationId, place)))
   }
 
   copyHost(original: string, copy: string): Promise<void> {
@@ -105,7 +110,7 @@ class BackgroundArchive implements ConversationArchive, ConversationHosts {
   }
 
   forgetHost(host: string): Promise<void> {
-    return this.#inTurn(async () => this.#withIndex(undefined, (index) => index.forgetHost(host)))
+    return this.#inTurn(async () => this.#withIndex(undefined, (index) => index.notes.forgetHost(host)))
   }
 
   noteComplete(searchDbPath?: string): void {
@@ -125,15 +130,21 @@ class BackgroundArchive implements ConversationArchive, ConversationHosts {
 
   saveCloud(conversations: readonly CloudConversation[], searchDbPath?: string): Promise<SavedCloud> {
     return this.#inTurn(async () => {
+      const ids = conversations.map(({ id }) => id)
       const others = this.#withIndex(searchDbPath, (index) => index.withoutOwn(conversations))
-      const isShort = others.reduce((length, { text }) => length + text.length, 0) <= longText
+      const isShort = others.reduce((length, { text }) => length + headingLength + text.length, 0) <= longText
       const saved = await this.#hereOrThere(
         searchDbPath,
-        isShort && ((index) => saveCloudConversations(index, others)),
-        () => inThread('saveLongCloud', [others, searchDbPath]),
+        isShort && ((index) => saveCloudConversations(index, others, ids)),
+        () => inThread('saveLongCloud', [others, ids, searchDbPath]),
       )
       return { ...saved, total: conversations.length }
     })
+  }
+
+  /** Of these such as other devices have, and whose text isn't known as it is there now. */
+  withoutText(conversationIds: readonly string[]): Promise<readonly string[]> {
+    return this.#inTurn(async () => this.#withIndex(undefined, (index) => index.withoutText(conversationIds)))
   }
 
   forgetCloud(searchDbPath?: string, listed?: ListedInCloud): Promise<void> {
@@ -144,11 +155,11 @@ class BackgroundArchive implements ConversationArchive, ConversationHosts {
   }
 
   endings(accountId?: string): Promise<Map<string, ChatEnding>> {
-    return this.#inTurn(async () => this.#withIndex(undefined, (index) => index.endings(accountId)))
+    return this.#inTurn(async () => this.#withIndex(undefined, (index) => index.notes.endings(accountId)))
   }
 
   keepEnding(conversationId: string, ending: ChatEnding | null, searchDbPath?: string): Promise<void> {
-    const keep = (index: ConversationSearchIndex) => index.keepEnding(conversationId, ending)
+    const keep = (index: ConversationSearchIndex) => index.notes.keepEnding(conversationId, ending)
     const there = () => inThread('keepEnding', [conversationId, ending, searchDbPath])
     return this.#inTurn(() => this.#hereOrThere(searchDbPath, keep, there))
   }
@@ -202,7 +213,9 @@ class BackgroundArchive implements ConversationArchive, ConversationHosts {
     return there()
   }
 
-  async #save(conversation: ArchivedConversation): Promise<void> {
+  async #save(archived: ArchivedConversation): Promise<void> {
+    await hearFrom(archived.workspaceRoot)
+    const conversation = { ...archived, transcriptPath: mirrorPath(archived) }
     const rest = await this.#saveRest(conversation)
     if (rest === 'unknown') await this.#saveWhole(conversation)
     if (rest !== 'due') return
@@ -212,18 +225,18 @@ class BackgroundArchive implements ConversationArchive, ConversationHosts {
   }
 
   /** `unknown` when the beginning isn't what was kept of it: it was taken back, belongs to another session, or the file is gone. */
-  async #saveRest({ read, ...conversation }: ArchivedConversation): Promise<Saved> {
-    const kept = this.#withIndex(conversation.searchDbPath, (index) => index.mirrorOf(keptId(conversation)))
-    if (kept?.path !== mirrorPath(conversation) || kept.sealingKey !== sealingKeyOf(conversation)) return 'unknown'
+  async #saveRest({ read, ...conversation }: WithMirror): Promise<Saved> {
+    const kept = this.#withIndex(conversation.searchDbPath, (index) => index.notes.mirrorOf(keptId(conversation)))
+    if (kept?.path !== conversation.transcriptPath || kept.sealingKey !== sealingKeyOf(conversation)) return 'unknown'
     if (statSync(kept.path, { throwIfNoEntry: false })?.size !== kept.size) return 'unknown'
     const transcript = await read(kept.beginning.lastId).catch(() => null)
     return transcript ? this.#write({ ...conversation, transcript }, kept.beginning) : 'unknown'
   }
 
   /** Nothing for one in which nothing was said yet. What was taken back must not stay here. */
-  async #saveWhole({ read, ...conversation }: ArchivedConversation): Promise<void> {
+  async #saveWhole({ read, ...conversation }: WithMirror): Promise<void> {
     const transcript = await read()
-    if (!isAnythingSaid(transcript) && !existsSync(mirrorPath(conversation))) return
+    if (!isAnythingSaid(transcript) && !existsSync(conversation.transcriptPath)) return
     await this.#write({ ...conversation, transcript })
   }
 

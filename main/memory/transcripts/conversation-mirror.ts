@@ -4,6 +4,7 @@ import { Schema } from 'effect'
 import type { EngineSessionMessage } from '#platform/engine/index.ts'
 import { writeFileAtomicSync } from '../../base/files/atomic-file.ts'
 import { safePathSegment } from '../../base/files/path-segment.ts'
+import type { ArchivedConversation } from '../host-stores.ts'
 import { openLocalEnvelope, sealLocalEnvelope } from '../keys/local-envelope.ts'
 import { ConversationMirrorRow, mirrorBodyText, toMirrorRows } from './mirror-rows.ts'
 import { resolveProjectsRoot, workspaceProjectKey } from './project-folder.ts'
@@ -13,12 +14,9 @@ import { resolveProjectsRoot, workspaceProjectKey } from './project-folder.ts'
  * a key the texts in it are sealed, and only `readConversationMirror` opens them.
  */
 export interface MirroredConversation {
-  readonly conversationId: string
-  /** Whose transcript this is, if not the conversation's own. */
-  readonly subagentId?: string
-  readonly workspaceRoot: string
+  /** As `mirrorPath` gives it. */
+  readonly transcriptPath: string
   readonly transcript: readonly EngineSessionMessage[]
-  readonly projectsRoot?: string
   readonly localEncryptionKey?: Uint8Array
 }
 
@@ -34,7 +32,6 @@ export interface MirrorBeginning {
 }
 
 export interface WrittenMirror {
-  readonly transcriptPath: string
   /** The written rows, as a text for the search. */
   readonly bodyText: string
   /** Absent before the first turn has ended. */
@@ -45,11 +42,9 @@ export interface WrittenMirror {
 
 /** Replaces the mirror as a whole, or what follows its beginning; then the transcript holds only that. */
 export function writeConversationMirror(
-  conversation: MirroredConversation,
+  { localEncryptionKey: key, transcript, transcriptPath }: MirroredConversation,
   beginning?: MirrorBeginning,
 ): WrittenMirror {
-  const { localEncryptionKey: key, transcript } = conversation
-  const transcriptPath = mirrorPath(conversation)
   const linesOf = (rows: readonly ConversationMirrorRow[]) =>
     rows
       .map((row) =>
@@ -69,7 +64,6 @@ export function writeConversationMirror(
 
   const lastId = transcript[end - 1]?.id
   return {
-    transcriptPath,
     bodyText: mirrorBodyText([...lasting, ...open]),
     size: bytes + Buffer.byteLength(lines),
     beginning:
@@ -89,13 +83,13 @@ function replaceEnd(file: string, start: number, text: string): void {
   }
 }
 
-/** Follows the conversation's working folder. */
+/** Follows the conversation's working folder, on whose drive it looks. */
 export function mirrorPath({
   projectsRoot,
   workspaceRoot,
   conversationId,
   subagentId,
-}: Omit<MirroredConversation, 'transcript'>): string {
+}: Omit<ArchivedConversation, 'read'>): string {
   const folder = path.join(resolveProjectsRoot(projectsRoot), workspaceProjectKey(workspaceRoot), 'transcripts')
   return subagentId === undefined
     ? path.join(folder, mirrorName(conversationId))

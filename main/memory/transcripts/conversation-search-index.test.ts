@@ -18,15 +18,15 @@ const found = (index: ConversationSearchIndex, query: string, more = {}) =>
 test('tells how chats have ended to those who can see them', () => {
   using index = new ConversationSearchIndex(':memory:')
   index.upsertBatch([chat('a', 'x'), chat('hers', 'x', { accountId: 'ada' }), chat('away', 'x'), chat('on', 'x')])
-  for (const id of ['a', 'hers', 'away', 'on', 'lost']) index.keepEnding(id, 'failed')
-  index.keepEnding('a', 'finished')
-  index.keepEnding('on', null)
+  for (const id of ['a', 'hers', 'away', 'on', 'lost']) index.notes.keepEnding(id, 'failed')
+  index.notes.keepEnding('a', 'finished')
+  index.notes.keepEnding('on', null)
   index.choose('away', { archived: true })
-  expect([...index.endings()]).toEqual([
+  expect([...index.notes.endings()]).toEqual([
     ['a', 'finished'],
     ['lost', 'failed'],
   ])
-  expect([...index.endings('ada').keys()].sort()).toEqual(['a', 'hers', 'lost'])
+  expect([...index.notes.endings('ada').keys()].sort()).toEqual(['a', 'hers', 'lost'])
 })
 
 test('finds conversations by the beginnings of their words, the best first', () => {
@@ -82,6 +82,26 @@ test('of another device a title is known first, then the text, which goes with t
   expect([found(index, 'green'), found(index, 'blue')]).toEqual([[], ['d']])
 })
 
+test('what was said on other devices is wanted as long as it is not known, and listed with its account', () => {
+  using index = new ConversationSearchIndex(':memory:')
+  const tell = (id: string, updatedAt: number, body = '') => {
+    index.upsertBatch([chat(id, body, { source: 'cloud', updatedAt })])
+    return index.withoutText(['phone', 'laptop', 'here'])
+  }
+  index.upsertConversation(chat('here', 'One.', { updatedAt: 2 }))
+  expect([tell('phone', 1), tell('laptop', 3)]).toEqual([['phone'], ['laptop', 'phone']])
+  expect([tell('laptop', 3, 'Two.'), tell('laptop', 3)]).toEqual([['phone'], ['phone']])
+  // It goes on while its text is read.
+  expect([tell('laptop', 4), tell('laptop', 3, 'Two, three.')]).toEqual(Array(2).fill(['laptop', 'phone']))
+  expect([found(index, 'three'), tell('laptop', 4, 'Four.')]).toEqual([['laptop'], ['phone']])
+
+  const listed = (accountId: string, withCloud: boolean) =>
+    index.listLocalConversations(accountId, { withCloud }).conversations.map((one) => [one.id, one.accountId])
+  const local = [['here', undefined]]
+  expect([listed('ada', false), listed('', true)]).toEqual([local, local])
+  expect(listed('ada', true)).toEqual([['laptop', 'ada'], ...local, ['phone', 'ada']])
+})
+
 test('only new content is written', () => {
   using index = new ConversationSearchIndex(':memory:')
   expect(index.upsertConversation(chat('a', 'One.'))).toMatchObject({ reindexed: true, reindexCount: 1 })
@@ -112,6 +132,8 @@ test('what a person has set about a conversation outlives its next turns', () =>
     { id: 'a', title: 'Fence', workspace: '/work', updatedMs: 1, pinned: true },
   ])
   expect(found(next, 'garden')).toEqual(['b'])
+  next.bringBack(['c', 'unknown'])
+  expect(next.listLocalConversations().conversations.map(({ id }) => id)).toEqual(['b', 'a', 'c'])
   const modes = readdirSync(path.dirname(dbPath)).map((name) => statSync(path.join(dbPath, '..', name)).mode & 0o777)
   expect(modes).toEqual([0o600, 0o600, 0o600])
 })

@@ -4,18 +4,16 @@ import { homedir } from 'node:os'
 import path from 'node:path'
 import type { DatabaseSync } from 'node:sqlite'
 import { openOrReplaceDamaged } from '#platform/engine/store/damaged-database.ts'
-import type { ChatEnding } from '#shared/contracts/chat-state.ts'
 import type { ListedInCloud, LocalConversation } from '#shared/ipc/calls/conversations.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
-import type { ConversationHost, Place } from '../host-stores.ts'
+import type { Place } from '../host-stores.ts'
 import { inTransaction, isPassing, openPrivateDatabase } from '../private-database.ts'
-import type { MirrorBeginning } from './conversation-mirror.ts'
+import { ConversationNotes } from './conversation-notes.ts'
 import { type ConversationSearch, type ConversationSearchResult, searchConversations } from './conversation-search.ts'
 import {
   findLocalConversations,
   type LocalConversationPage,
   type LocalListing,
-  listEndings,
   listLocalConversations,
 } from './local-conversations.ts'
 import {
@@ -68,16 +66,6 @@ export interface ConversationChoices {
   readonly archived?: boolean
 }
 
-/** How far a mirror goes, and what has to be as it was for going on with it. */
-export interface KeptMirror {
-  readonly path: string
-  /** Of the file. An earlier version of the program goes on with a mirror and notes nothing. */
-  readonly size: number
-  /** Which key has sealed it; "" for none. */
-  readonly sealingKey: string
-  readonly beginning: MirrorBeginning
-}
-
 interface OpeningOptions {
   /** A write waits for others that long, or as long as for any private database. */
   readonly patienceMs?: number
@@ -91,6 +79,7 @@ interface OpeningOptions {
  */
 export class ConversationSearchIndex {
   readonly dbPath: string
+  readonly notes: ConversationNotes
   readonly #database: DatabaseSync
   readonly #patienceMs: number | undefined
   readonly #inode: number | undefined
@@ -104,6 +93,7 @@ export class ConversationSearchIndex {
       return openPrivateDatabase(file, prepareSearchSchema)
     }
     this.#database = openOrReplaceDamaged(this.dbPath, open, saveChoices)
+    this.notes = new ConversationNotes(this.#database)
     this.#inode = inodeOf(this.dbPath)
     this.#patienceMs = patienceMs
     if (patienceMs !== undefined) this.#database.exec(`PRAGMA busy_timeout = ${patienceMs}`)
@@ -149,6 +139,14 @@ export class ConversationSearchIndex {
   withoutOwn<Conversation extends { readonly id: string }>(conversations: readonly Conversation[]): Conversation[] {
     const own = this.#database.prepare("SELECT 1 FROM conversations WHERE id = ? AND source = 'local'")
     return conversations.filter(({ id }) => !own.get(id))
+  }
+
+  /** Of these such as other devices have, and whose text isn't known as it is there now. */
+  withoutText(ids: readonly string[]): string[] {
+    return this.#database
+      .prepare(withoutText)
+      .all(JSON.stringify(ids))
+      .map(({ id }) => String(id))
   }
 
   /** Whether it knows any of other devices that their account has no longer. */
@@ -197,54 +195,6 @@ export class ConversationSearchIndex {
     return row && { folder: String(row.workspace_root), isForeign: row.source === 'cloud' }
   }
 
-  /** The other computer on which the tools of a conversation run. */
-  hostOf(id: string): ConversationHost | undefined {
-    const row = this.#database.prepare('SELECT host, folder FROM conversation_hosts WHERE id = ?').get(id)
-    return row && { host: String(row.host), folder: String(row.folder) }
-  }
-
-  /** Null: they run on this one. */
-  keepHost(id: string, place: ConversationHost | null): void {
-    if (!place) return void this.#database.prepare('DELETE FROM conversation_hosts WHERE id = ?').run(id)
-    const keep = 'INSERT OR REPLACE INTO conversation_hosts (id, host, folder) VALUES (?, ?, ?)'
-    this.#database.prepare(keep).run(id, place.host, place.folder)
-  }
-
-  forgetHost(host: string): void {
-    this.#database.prepare('DELETE FROM conversation_hosts WHERE host = ?').run(host)
-  }
-
-  /** Of a conversation or a subagent. */
-  mirrorOf(id: string): KeptMirror | undefined {
-    const row = this.#database.prepare('SELECT * FROM conversation_mirrors WHERE id = ?').get(id)
-    if (!row) return
-    return {
-      path: String(row.path),
-      size: Number(row.size),
-      sealingKey: String(row.sealing_key),
-      beginning: { lastId: String(row.last_id), rows: Number(row.rows), bytes: Number(row.bytes) },
-    }
-  }
-
-  /** Without a mirror it is written as a whole the next time. */
-  keepMirror(id: string, mirror: KeptMirror | undefined): void {
-    if (!mirror) return void this.#database.prepare('DELETE FROM conversation_mirrors WHERE id = ?').run(id)
-    const { beginning, ...file } = mirror
-    this.#database.prepare(keepMirror).run({ id, ...file, ...beginning })
-  }
-
-  /** Says whose a conversation or a subagent is. That never changes. */
-  keepAccount(id: string, accountId: string): void {
-    const keep = 'INSERT OR IGNORE INTO conversation_accounts (id, account_id) VALUES (?, ?)'
-    this.#database.prepare(keep).run(id, accountId)
-  }
-
-  /** Conversations and subagents that whoever has this account, or none, must not see. */
-  ofOthers(accountId = ''): string[] {
-    const others = this.#database.prepare('SELECT id FROM conversation_accounts WHERE account_id <> ?')
-    return others.all(accountId).map(({ id }) => String(id))
-  }
-
   /** What people set for it stays, in case it goes on. */
   forgetConversation(id: string): void {
     inTransaction(this.#database, () => {
@@ -275,7 +225,8 @@ export class ConversationSearchIndex {
     if (rows.length === 0) return
     inTransaction(this.#database, () => {
       for (const [id, tails] of Map.groupBy(rows, (row) => String(row.id))) {
-        const body = tails.map((tail) => `\n${separateSigns(String(tail.body))}`).join('')
+        const said = tails.filter((tail) => tail.body !== '')
+        const body = said.map((tail) => `\n${separateSigns(String(tail.body))}`).join('')
         this.#database.prepare(writeTail).run({ id, body })
         // The fingerprint was that of the shorter text.
         const change = `UPDATE conversations SET reindex_count = reindex_count + 1, content_fingerprint = '' WHERE id = ?`
@@ -305,19 +256,14 @@ export class ConversationSearchIndex {
     return findLocalConversations(this.#database, query, accountId)
   }
 
-  /** How the last turns of conversations have ended, where somebody should know. */
-  endings(accountId?: string): Map<string, ChatEnding> {
-    return listEndings(this.#database, accountId)
-  }
-
-  /** Null: there is nothing to know any more. */
-  keepEnding(id: string, ending: ChatEnding | null): void {
-    if (!ending) return void this.#database.prepare('DELETE FROM conversation_endings WHERE id = ?').run(id)
-    this.#database.prepare('INSERT OR REPLACE INTO conversation_endings (id, ending) VALUES (?, ?)').run(id, ending)
-  }
-
   isArchived(id: string): boolean {
     return this.#database.prepare('SELECT archived FROM conversation_choices WHERE id = ?').get(id)?.archived === 1
+  }
+
+  /** Another device may have taken them out of the archive. */
+  bringBack(ids: readonly string[]): void {
+    const change = 'UPDATE conversation_choices SET archived = 0 WHERE archived = 1 AND id IN'
+    this.#database.prepare(`${change} (SELECT value FROM json_each(?))`).run(JSON.stringify(ids))
   }
 
   /** Where a conversation's mirror lies; empty when there is none. */
@@ -356,19 +302,24 @@ export class ConversationSearchIndex {
     if (known && known.workspace_root !== row.workspace) {
       this.#database.prepare('UPDATE conversations SET workspace_root = ? WHERE id = ?').run(row.workspace, row.id)
     }
-    if (known?.content_fingerprint === contentFingerprint) {
-      return { reindexed: false, contentFingerprint, reindexCount: Number(known.reindex_count) }
-    }
     // What another device has told is its title only, and what it has told before is more.
     if (known?.source === 'cloud' && row.source === 'cloud' && !body) {
       const isRenamed = known.title !== row.title
       if (isRenamed) this.#retitle(row.id, row.title)
+      // Earlier versions have given texts that they didn't know the same fingerprint as empty ones.
+      if (row.updatedAt > Number(known.updated_at) || known.content_fingerprint === contentFingerprint)
+        this.#database.prepare(goOnElsewhere).run(row.updatedAt, row.id)
       return { reindexed: isRenamed, contentFingerprint, reindexCount: Number(known.reindex_count) }
     }
-    if (known?.source !== 'local' && conversation.accountId) this.keepAccount(row.id, conversation.accountId)
+    if (known?.content_fingerprint === contentFingerprint) {
+      return { reindexed: false, contentFingerprint, reindexCount: Number(known.reindex_count) }
+    }
+    if (known?.source !== 'local' && conversation.accountId) this.notes.keepAccount(row.id, conversation.accountId)
+    const isWhole = row.source === 'local' || (body !== '' && row.updatedAt >= Number(known?.updated_at ?? 0))
+    const fingerprint = isWhole ? contentFingerprint : ''
     const chosen = this.#database.prepare('SELECT title FROM conversation_choices WHERE id = ?').get(row.id)
     const title = String(chosen?.title ?? row.title)
-    const written = this.#database.prepare(writeConversation).get({ ...row, title })!
+    const written = this.#database.prepare(writeConversation).get({ ...row, title, fingerprint })!
     const writeText = 'INSERT OR REPLACE INTO conversation_fts (rowid, title, body, branch) VALUES (?, ?, ?, ?)'
     this.#database.prepare(writeText).run(written.fts_rowid!, separateSigns(title), separateSigns(body), row.branch)
     return { reindexed: true, contentFingerprint, reindexCount: Number(written.reindex_count) }
@@ -389,6 +340,11 @@ const waitingShare = 1 / 4
 
 const isGone = "WHERE source = 'cloud' AND updated_at >= :since AND id NOT IN (SELECT value FROM json_each(:ids))"
 
+const withoutText = `
+  SELECT id FROM conversations
+  WHERE source = 'cloud' AND content_fingerprint = '' AND id IN (SELECT value FROM json_each(?))
+  ORDER BY updated_at DESC`
+
 const waitingLength = `
   SELECT sum(length(body)) AS length FROM conversation_fts
   WHERE rowid IN (SELECT fts_rowid FROM conversations WHERE id IN (SELECT id FROM conversation_tails))`
@@ -397,15 +353,13 @@ const writeTail = `
   UPDATE conversation_fts SET body = body || :body
   WHERE rowid = (SELECT fts_rowid FROM conversations WHERE id = :id)`
 
-const keepMirror = `
-  INSERT OR REPLACE INTO conversation_mirrors (id, path, size, sealing_key, last_id, rows, bytes)
-  VALUES (:id, :path, :size, :sealingKey, :lastId, :rows, :bytes)`
-
 const keepChoices = `
   INSERT INTO conversation_choices (id, title, pinned, archived)
   VALUES (:id, :title, ifnull(:pinned, 0), ifnull(:archived, 0))
   ON CONFLICT (id) DO UPDATE SET
     title = ifnull(:title, title), pinned = ifnull(:pinned, pinned), archived = ifnull(:archived, archived)`
+
+const goOnElsewhere = "UPDATE conversations SET updated_at = ?, content_fingerprint = '' WHERE id = ?"
 
 const writeConversation = `
   INSERT INTO conversations (

@@ -9,6 +9,8 @@ import { joinSigns } from './unspaced-scripts.ts'
 export interface LocalListing {
   /** The last one of the page before. */
   readonly after?: LocalConversationPlace
+  /** Also what the account has on other devices. */
+  readonly withCloud?: boolean
   readonly limit?: number
 }
 
@@ -23,12 +25,12 @@ const usualLimit = 200
 export function listLocalConversations(
   database: DatabaseSync,
   accountId = '',
-  { after, limit = usualLimit }: LocalListing = {},
+  { after, withCloud = false, limit = usualLimit }: LocalListing = {},
 ): LocalConversationPage {
   const page = { accountId, limit: limit + 1, id: after?.id ?? null, updated: after?.updatedMs ?? null }
-  const rows = database.prepare(newest).all(page)
+  const rows = database.prepare(newest(withCloud ? ownAnywhere : own)).all(page)
   const first = after ? [] : database.prepare(pinned).all({ accountId })
-  const conversations = [...first, ...rows.slice(0, limit)].map(conversationOf)
+  const conversations = [...first, ...rows.slice(0, limit)].map((row) => conversationOf(row, accountId))
   return { conversations: conversations.sort((a, b) => b.updatedMs - a.updatedMs), hasMore: rows.length > limit }
 }
 
@@ -39,7 +41,7 @@ export function findLocalConversations(database: DatabaseSync, query: string, ac
   const terms = normalizeFtsQuery(query)
   if (!terms) return []
   const rows = database.prepare(best).all({ accountId, query: terms, limit: foundConversations })
-  return rows.map((row) => conversationOf(row.source === 'cloud' ? { ...row, account_id: accountId } : row))
+  return rows.map((row) => conversationOf(row, accountId))
 }
 
 export const listEndings = (database: DatabaseSync, accountId = ''): Map<string, ChatEnding> =>
@@ -50,8 +52,9 @@ export const listEndings = (database: DatabaseSync, accountId = ''): Map<string,
       .map(({ id, ending }) => [String(id), ending as ChatEnding]),
   )
 
-function conversationOf(row: Record<string, unknown>): LocalConversation {
+function conversationOf(row: Record<string, unknown>, accountId: string): LocalConversation {
   const excerpt = row.excerpt ? joinSigns(String(row.excerpt)) : ''
+  const owner = row.source === 'cloud' ? accountId : row.account_id
   return {
     id: String(row.id),
     title: String(row.title),
@@ -59,7 +62,7 @@ function conversationOf(row: Record<string, unknown>): LocalConversation {
     updatedMs: Number(row.updated_at),
     ...(row.pinned ? { pinned: true } : {}),
     ...(row.archived ? { archived: true } : {}),
-    ...(row.account_id ? { accountId: String(row.account_id) } : {}),
+    ...(owner ? { accountId: String(owner) } : {}),
     ...(excerpt && { excerpt }),
   }
 }
@@ -74,10 +77,10 @@ const pinned = `
   SELECT ${columns} FROM conversation_choices JOIN conversations USING (id) LEFT JOIN conversation_accounts USING (id)
   WHERE pinned = 1 AND archived = 0 AND ${own}`
 
-const newest = `
-  SELECT ${columns} FROM conversations ${choices}
+const newest = (whose: string) => `
+  SELECT ${columns}, source FROM conversations ${choices}
   WHERE is_subagent = 0 AND (:id IS NULL OR (updated_at, conversations.id) < (:updated, :id))
-    AND ifnull(archived, 0) = 0 AND ifnull(pinned, 0) = 0 AND ${own}
+    AND ifnull(archived, 0) = 0 AND ifnull(pinned, 0) = 0 AND ${whose}
   ORDER BY updated_at DESC, conversations.id DESC LIMIT :limit`
 
 /** A list that was damaged has its conversations again only after a while. */

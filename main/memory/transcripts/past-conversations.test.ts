@@ -11,10 +11,11 @@ const projectsRoot = mkdtempSync(path.join(tmpdir(), 'vantrel-past-'))
 afterAll(() => rmSync(projectsRoot, { recursive: true }))
 const key = Buffer.alloc(32, 7)
 
-function mirror(conversationId: string, texts: readonly string[], localEncryptionKey?: Buffer): string {
+function mirror(id: string, texts: readonly string[], localEncryptionKey?: Buffer): string {
   const transcript = texts.map((text, id) => ({ type: 'user', id: String(id), text, time: { created: 5 } }) as const)
-  const place = { projectsRoot, workspaceRoot: projectsRoot }
-  return writeConversationMirror({ conversationId, transcript, ...place, localEncryptionKey }).transcriptPath
+  const transcriptPath = path.join(projectsRoot, `${id}.jsonl`)
+  writeConversationMirror({ transcriptPath, transcript, localEncryptionKey })
+  return transcriptPath
 }
 const line = (seq: number, text: string) => JSON.stringify({ seq, role: 'user', text, timestampMs: 5 })
 

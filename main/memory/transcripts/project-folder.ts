@@ -1,9 +1,8 @@
 import { hash } from 'node:crypto'
-import { realpathSync } from 'node:fs'
 import { homedir } from 'node:os'
 import path from 'node:path'
-import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { safePathSegment } from '../../base/files/path-segment.ts'
+import { workingFolder } from '../../base/files/resolve-directory.ts'
 
 /** Where the program keeps what belongs to the person's working folders. */
 export function resolveProjectsRoot(given = '', env: NodeJS.ProcessEnv = process.env): string {
@@ -13,15 +12,6 @@ export function resolveProjectsRoot(given = '', env: NodeJS.ProcessEnv = process
 
 /** The name of a working folder's own folder there. Folders of the same name in different places differ. */
 export function workspaceProjectKey(workspaceRoot: string): string {
-  const folder = realPathOf(path.resolve(workspaceRoot))
+  const folder = workingFolder(workspaceRoot)
   return `${safePathSegment(path.basename(folder), 'workspace')}-${hash('sha256', folder).slice(0, 10)}`
-}
-
-function realPathOf(folder: string): string {
-  try {
-    return realpathSync(folder)
-  } catch (error) {
-    logNonFatalError('conversationSearch', error, 'realpath-workspace-root')
-    return folder
-  }
 }

@@ -10,6 +10,8 @@ import { withSearchIndex } from './with-search-index.ts'
 
 /** A conversation as a thread can take it: read already. */
 export interface ReadConversation extends Omit<ArchivedConversation, 'read'> {
+  /** Of its mirror. */
+  readonly transcriptPath: string
   /** All of it, or what follows the beginning. */
   readonly transcript: readonly EngineSessionMessage[]
 }
@@ -36,12 +38,12 @@ export function saveConversation(
   conversation: ReadConversation,
   beginning?: MirrorBeginning,
 ): Saved {
-  const { accountId, conversationId, subagentId, updatedAt } = conversation
+  const { accountId, conversationId, subagentId, transcriptPath, updatedAt } = conversation
   const id = keptId(conversation)
   const mirror = writeConversationMirror(conversation, beginning)
   let saved: Saved = 'noted'
   if (subagentId !== undefined) {
-    if (accountId) index.keepAccount(id, accountId)
+    if (accountId) index.notes.keepAccount(id, accountId)
   } else if (beginning) {
     const tail = { body: mirror.bodyText, row: beginning.rows, updatedAt }
     saved = index.continueConversation(conversationId, tail)
@@ -52,7 +54,7 @@ export function saveConversation(
       workspaceRoot: conversation.workspaceRoot,
       title: titleOf(conversation),
       body: mirror.bodyText,
-      transcriptPath: mirror.transcriptPath,
+      transcriptPath,
       accountId,
       updatedAt,
     })
@@ -60,9 +62,9 @@ export function saveConversation(
     // All of it was taken back.
     index.forgetConversation(conversationId)
   }
-  const { transcriptPath: path, size } = mirror
-  const kept = mirror.beginning && { path, size, sealingKey: sealingKeyOf(conversation), beginning: mirror.beginning }
-  index.keepMirror(id, saved === 'unknown' ? undefined : kept)
+  const { beginning: lasting, size } = mirror
+  const kept = lasting && { path: transcriptPath, size, sealingKey: sealingKeyOf(conversation), beginning: lasting }
+  index.notes.keepMirror(id, saved === 'unknown' ? undefined : kept)
   return saved
 }
 
@@ -91,13 +93,15 @@ function titleOf({ conversationId, transcript }: ReadConversation): string {
 export const indexTails = (searchDbPath?: string): void => withSearchIndex(searchDbPath, (index) => index.indexTails())
 
 export const keepEnding = (conversationId: string, ending: ChatEnding | null, searchDbPath?: string): void =>
-  withSearchIndex(searchDbPath, (index) => index.keepEnding(conversationId, ending))
+  withSearchIndex(searchDbPath, (index) => index.notes.keepEnding(conversationId, ending))
 
-/** Takes in what other devices have. */
+/** Takes in what other devices have. `listed` are also those of this computer that stand on the account's list. */
 export function saveCloudConversations(
   index: ConversationSearchIndex,
   conversations: readonly CloudConversation[],
+  listed: readonly string[],
 ): SavedCloud {
+  index.bringBack(listed)
   return index.upsertBatch(
     conversations.map(({ id, title, workspace, updatedMs, text }) => ({
       id,
@@ -111,8 +115,11 @@ export function saveCloudConversations(
 }
 
 /** The same for a thread. */
-export const saveLongCloud = (conversations: readonly CloudConversation[], searchDbPath?: string): SavedCloud =>
-  withSearchIndex(searchDbPath, (index) => saveCloudConversations(index, conversations))
+export const saveLongCloud = (
+  conversations: readonly CloudConversation[],
+  listed: readonly string[],
+  searchDbPath?: string,
+): SavedCloud => withSearchIndex(searchDbPath, (index) => saveCloudConversations(index, conversations, listed))
 
 export const forgetCloudConversations = (searchDbPath?: string, listed?: ListedInCloud): void =>
   withSearchIndex(searchDbPath, (index) => index.forgetCloudConversations(listed))

@@ -227,6 +227,19 @@ test('a turn that ends with the program is over for other devices, too', async (
   expect([await takeUp(true), await takeUp(false)]).toEqual([[], [['Half', 'interrupted']]])
 })
 
+test('two prompts that were answered together have one answer after a restart', async () => {
+  const left = open()
+  left.enter('jo')
+  await left.saveUserMessage({ ...turn, title: 'Hi' })
+  await left.saveUserMessage({ ...turn, turnId: 'next' })
+  await left.saveUserMessage({ ...turn, conversationId: 'other' })
+  const notes = () => JSON.parse(localStorage.getItem('vantrel_left_writes_v1') ?? '[]')
+  expect(notes()).toMatchObject([{ turnId: 'next' }, { conversationId: 'other' }])
+  await left.saveAssistantTurn({ ...reply, turnId: 'next' })
+  expect(notes()).toMatchObject([{ conversationId: 'other' }])
+  await left.saveAssistantTurn({ ...reply, conversationId: 'other' })
+})
+
 test('a slow start begins where something was said last', async () => {
   const row = (externalId: string, updatedMs: number) => ({ externalId, title: externalId, updatedMs, lastEventSeq: 1 })
   const page = open()

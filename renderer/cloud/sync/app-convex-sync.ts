@@ -1,3 +1,4 @@
+import { Effect } from 'effect'
 import { type JsonRecord, listOf, recordOf } from '#shared/json/fields.ts'
 import { defaultCloudModelId } from '#shared/models/cloud-models.ts'
 import { imageAnalysisPrompt } from '#shared/text/attachment-prompts.ts'
@@ -5,15 +6,16 @@ import { truncateUtf8Bytes } from '#shared/text/bytes.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { conversationToOpen } from '../../base/conversation-to-open.ts'
 import { encodeAttachmentsToolArgs } from '../../base/images.ts'
+import { askHost } from '../../host-bridge/ask-host.ts'
 import type { ConvexAccess } from '../convex-browser-client.ts'
 import { ConvexSyncError, callBackend } from './call-backend.ts'
 import type { CloudSync, CloudTranscript, ReadHere } from './cloud-sync.ts'
 import { CONVERSATION_LIST, toConversationSummaries, toldSince } from './conversation-summaries.ts'
 import { type EntryChange, LeftChanges } from './left-changes.ts'
-import { isInHand, type LeftWrite, leaveWrites, noteWrite, readLeftWrites } from './left-writes.ts'
+import { forgetWrite, isInHand, type LeftWrite, leaveWrites, noteWrite, readLeftWrites } from './left-writes.ts'
 import { LocalCache, type TurnWrite } from './local-cache.ts'
 import { isSealedText, SealedTexts } from './sealed-texts.ts'
-import { SearchableChats } from './searchable-chats.ts'
+import { ALL_CONVERSATIONS, SearchableChats } from './searchable-chats.ts'
 import { type CloudSessionSnapshot, readSessionSnapshot, readTurnEvent, type TurnEvent } from './session-snapshot.ts'
 import { type SyncedConversationSnapshot, snapshotToChatMessages } from './synced-conversation.ts'
 import {
@@ -58,7 +60,13 @@ export class AppConvexSyncService {
   /** Turns whose end is written; what still arrives of their text is late. */
   readonly #endedTurns = new Set<string>()
   readonly #sealed = new SealedTexts()
-  readonly #search = new SearchableChats()
+  readonly #search = new SearchableChats({
+    listAll: async () => {
+      const told = await this.openTitles(await this.query('conversations:list', ALL_CONVERSATIONS))
+      return Array.isArray(told) ? this.#changes.showIn(this.#sealed.toKeep(listOf(told, recordOf))) : null
+    },
+    read: (conversationId) => this.askForConversation(conversationId, false),
+  })
   /** The list that the browser remembers. */
   #known: Promise<readonly JsonRecord[] | null> = Promise.resolve(null)
 
@@ -108,7 +116,12 @@ export class AppConvexSyncService {
   /** What a person has set about a conversation on their list. Without the cloud it waits for the next sign-in. */
   changeEntry(...[{ accountId, conversationId, isSent }, change]: Parameters<CloudSync['changeEntry']>): void {
     const kept = this.#changes.keep(accountId, conversationId, change)
-    if (isSent) void kept.then(() => this.#changes.sendAll())
+    if (!isSent) return
+    void kept.then(() => this.#changes.sendAll())
+    // The host lists what is older than all that the cloud tells.
+    const { archived } = change
+    if (archived !== undefined)
+      void Effect.runPromise(askHost('ideUpdateLocalConversation', { id: conversationId, archived }))
   }
 
   /** A turn that is too much for the backend is stored with its reply alone. */
@@ -144,7 +157,7 @@ export class AppConvexSyncService {
       const { isRunning, prompt, reply } = await readHere(write.conversationId)
       const said = prompt?.text.length === write.length ? prompt : undefined
       if (hasNoEnding && isRunning) continue
-      noteWrite(write)()
+      forgetWrite(write)
       if (hasNoEnding) void this.saveAssistantTurn({ ...write, ...(said?.answer ?? nothingSaid) })
       else if (write.said === 'reply' && reply) void this.saveAssistantTurn({ ...write, ...reply })
       else if (write.said === 'prompt' && said) {
@@ -235,7 +248,7 @@ export class AppConvexSyncService {
     const rows = listOf(told, recordOf)
     const known = this.#sealed.toKeep(rows)
     this.#keep(accountId, 'conversations', known)
-    if (accountId === this.#writes.accountId) this.#search.takeList(accountId, known)
+    if (accountId === this.#writes.accountId) this.#search.takeList(accountId, this.#changes.showIn(known))
     return this.#withOwn(rows)
   }
 
@@ -301,34 +314,44 @@ export class AppConvexSyncService {
   }
 
   /** Null when the cloud doesn't tell. */
-  async askForConversation(conversationId: string): Promise<SyncedConversationSnapshot | null> {
+  async askForConversation(conversationId: string, isShown = true): Promise<SyncedConversationSnapshot | null> {
     const told = await this.query('snapshots:getSessionSnapshot', { conversationId })
-    if (told) return this.completeSnapshot(conversationId, told)
+    if (told) return this.completeSnapshot(conversationId, told, isShown)
     const events = await this.#loadEvents(conversationId)
-    return events && this.#read(conversationId, { ...readSessionSnapshot(null), events })
+    return events && this.#read(conversationId, { ...readSessionSnapshot(null), events }, isShown)
   }
 
   /** Reads a snapshot as the backend tells it, and loads the events that a long conversation has beyond it. */
-  async completeSnapshot(conversationId: string, told: unknown): Promise<SyncedConversationSnapshot | null> {
+  async completeSnapshot(
+    conversationId: string,
+    told: unknown,
+    isShown = true,
+  ): Promise<SyncedConversationSnapshot | null> {
     const snapshot = readSessionSnapshot(told)
     const { conversation, events } = snapshot
     const lastSeq = events.at(-1)?.sequence ?? 0
     const isShort = lastSeq > 0 && lastSeq < conversation.lastEventSeq
     const missing = isShort ? await this.#loadEvents(conversationId, lastSeq) : []
-    return missing && this.#read(conversationId, { ...snapshot, events: [...events, ...missing] })
+    return missing && this.#read(conversationId, { ...snapshot, events: [...events, ...missing] }, isShown)
   }
 
-  async #read(conversationId: string, snapshot: CloudSessionSnapshot): Promise<SyncedConversationSnapshot | null> {
+  /** Of what nobody is shown, this page remembers nothing: there may be a thousand of them. */
+  async #read(
+    conversationId: string,
+    snapshot: CloudSessionSnapshot,
+    isShown: boolean,
+  ): Promise<SyncedConversationSnapshot | null> {
     const { accountId } = this.#writes
-    const events = await this.#sealed.openEvents(conversationId, snapshot.events)
+    const sealed = isShown ? this.#sealed : new SealedTexts()
+    const events = await sealed.openEvents(conversationId, snapshot.events)
     if (!events) return null
     const streamDeltas = snapshot.streamDeltas.filter(({ text }) => !isSealedText(text))
     const read = this.#toMessages(conversationId, { ...snapshot, events, streamDeltas })
     // Later nobody could say how a reply went on that still grows.
     const kept = { conversation: snapshot.conversation, events }
-    if (!read.remoteStreaming) {
+    if (!read.remoteStreaming && isShown) {
       this.#keep(accountId, 'snapshot', kept, conversationId)
-      if (accountId === this.#writes.accountId) this.#search.takeTranscript(accountId, { ...read, conversationId })
+      if (accountId === this.#writes.accountId) this.#search.takeTranscript({ ...read, conversationId })
     }
     return read
   }

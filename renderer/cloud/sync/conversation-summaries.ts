@@ -19,10 +19,12 @@ export interface ConversationSummary {
 export const CONVERSATION_LIST = { archived: false, limit: 50 }
 
 /** Of what was said since then, a list tells all. Pinned ones may be older, and some of its rows show nothing. */
-export const toldSince = (list: readonly ConversationSummary[], rows: number): number =>
-  rows < CONVERSATION_LIST.limit
-    ? 0
-    : Math.min(...list.map(({ pinned, updatedMs }) => (pinned ? Number.MAX_SAFE_INTEGER : updatedMs)))
+export const toldSince = (
+  list: readonly ConversationSummary[],
+  rows: number,
+  limit = CONVERSATION_LIST.limit,
+): number =>
+  rows < limit ? 0 : Math.min(...list.map(({ pinned, updatedMs }) => (pinned ? Number.MAX_SAFE_INTEGER : updatedMs)))
 
 /** The backend's conversations as the sidebar lists them, newest first: not archived ones, and none without a word. */
 export function toConversationSummaries(rows: unknown, accountId = ''): readonly ConversationSummary[] {

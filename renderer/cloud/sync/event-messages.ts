@@ -60,7 +60,8 @@ class Thread {
   closeReply(): void {
     const reply = this.#reply
     this.#reply = null
-    if (reply && (reply.text || reply.errorText || reply.activity.length > 0)) this.messages.push(reply)
+    if (reply && (reply.text || reply.errorText || reply.stopped || reply.activity.length > 0))
+      this.messages.push(reply)
   }
 
   #replyOf({ turnId, sequence, createdMs }: TurnEvent): Reply {

@@ -25,17 +25,21 @@ export class LeftChanges {
   readonly #refusalListeners = new Set<(change: EntryChange) => void>()
   /** Of the account that the page is in, by conversation. */
   readonly #left = new Map<string, EntryChange>()
+  /** By this page. The cloud may have heard of it before it got the last words. */
+  readonly #archived = new Set<string>()
 
   constructor(cache: LocalCache, writes: TurnWrites) {
     this.#cache = cache
     this.#writes = writes
     // The cloud knows a conversation once it has what was said first.
     writes.onFree((id) => void this.#send(id))
+    writes.onLate((id) => void this.#bringBack(id))
   }
 
   /** The page has entered another account, or left one. */
   begin(): void {
     this.#left.clear()
+    this.#archived.clear()
   }
 
   /** Also what other windows have changed. */
@@ -49,10 +53,24 @@ export class LeftChanges {
   /** Keeps a change for the account whose conversation it is. It goes out with `sendAll`. */
   async keep(accountId: string, id: string, change: EntryChange): Promise<void> {
     if (accountId === this.#writes.accountId) this.#left.set(id, { ...this.#left.get(id), ...change })
+    if (change.archived) this.#archived.add(id)
+    else if (change.archived === false) this.#archived.delete(id)
     await alone(id, async () => {
       const known = readLeft(await this.#cache.get(accountId, 'entryChange', id))
       await this.#cache.set(accountId, 'entryChange', { id, ...known?.change, ...change }, id)
     })
+  }
+
+  /** Another device may have archived it before the cloud knew what was said here. Nobody would find that again. */
+  async #bringBack(id: string): Promise<void> {
+    const { accountId } = this.#writes
+    await alone(id, async () => {
+      const known = readLeft(await this.#cache.get(accountId, 'entryChange', id))?.change
+      if (known?.archived !== undefined || this.#archived.has(id)) return
+      await this.#cache.set(accountId, 'entryChange', { id, ...known, archived: false }, id)
+      if (accountId === this.#writes.accountId) this.#left.set(id, { archived: false, ...this.#left.get(id) })
+    })
+    await this.#send(id)
   }
 
   /** Conversations as the backend tells them, with what was changed here since. */

@@ -76,10 +76,19 @@ export function readLeftWrites(): readonly LeftWrite[] {
 export function noteWrite(said: Omit<LeftWrite, 'page'>): () => void {
   own ??= hold()
   const write = { ...said, page: own.page }
-  const others = () => readLeftWrites().filter(({ said, turnId }) => said !== write.said || turnId !== write.turnId)
-  keep([...others(), write].slice(-MOST))
-  return () => keep(others())
+  // Prompts that were said before an answer came get one together, below the last of them.
+  const isAnsweredWith = (left: LeftWrite) =>
+    isOpen(write) && isOpen(left) && left.conversationId === write.conversationId
+  const others = readLeftWrites().filter((left) => !isSame(left, write) && !isAnsweredWith(left))
+  keep([...others, write].slice(-MOST))
+  return () => forgetWrite(write)
 }
+
+/** Another turn may have begun in its conversation. */
+export const forgetWrite = (write: LeftWrite): void => keep(readLeftWrites().filter((left) => !isSame(left, write)))
+
+const isOpen = ({ ending, said }: LeftWrite) => said === 'reply' && !ending
+const isSame = (a: LeftWrite, b: LeftWrite) => a.said === b.said && a.turnId === b.turnId
 
 function keep(writes: readonly LeftWrite[]) {
   try {

@@ -29,7 +29,7 @@ export class SealedTexts {
     const rows = listOf(value, recordOf)
     const unknown = rows.filter((row) => sealedFields.some((field) => this.#isUnknown(row[field])))
     const teamIds = new Set(unknown.map(({ teamId }) => trimmedTextOf(teamId) ?? ''))
-    const answers = await Promise.all([...teamIds].map(askForList))
+    const answers = await Promise.all([...teamIds].map((teamId) => askForList(teamId, rows.length)))
     const told = new Map(answers.flat().map((conversation) => [conversation.id, conversation]))
     for (const row of unknown) {
       const plain = told.get(row.externalId ?? row.id)
@@ -103,8 +103,12 @@ export class SealedTexts {
   }
 }
 
-async function askForList(teamId: string): Promise<readonly JsonRecord[]> {
-  const query = new URLSearchParams({ limit: '100', ...(teamId && { teamId }) })
+/** The cloud tells so many names at once. */
+const MOST_NAMES = 500
+
+async function askForList(teamId: string, wanted: number): Promise<readonly JsonRecord[]> {
+  const limit = Math.min(Math.max(wanted, 100), MOST_NAMES)
+  const query = new URLSearchParams({ limit: `${limit}`, ...(teamId && { teamId }) })
   return listOf((await ask(`/api/v1/conversations?${query}`))?.conversations, recordOf)
 }
 

@@ -1,57 +1,168 @@
 import { Effect } from 'effect'
 import type { CloudConversation, ListedInCloud } from '#shared/ipc/calls/conversations.ts'
-import type { JsonRecord } from '#shared/json/fields.ts'
+import { type JsonRecord, listOf, textOf } from '#shared/json/fields.ts'
+import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { askHost } from '../../host-bridge/ask-host.ts'
 import { hasDesktopBridge } from '../../host-bridge/host-kind.ts'
-import { type ConversationSummary, toConversationSummaries, toldSince } from './conversation-summaries.ts'
+import {
+  CONVERSATION_LIST,
+  type ConversationSummary,
+  toConversationSummaries,
+  toldSince,
+} from './conversation-summaries.ts'
 import { isSealedText } from './sealed-texts.ts'
 import type { SyncedConversationSnapshot } from './synced-conversation.ts'
 
-/** Tells the host what the cloud has: where chats of the person's other devices work, and what agents here find in them. */
+export const ALL_CONVERSATIONS = { archived: false, limit: 1000 }
+
+const TOLD_WITHIN_MS = 5000
+/** A chat that goes on just now changes all the time. */
+const READ_AFTER_MS = 5000
+/** Then the cloud is away, and the rest is read when it tells its list again. */
+const MOST_FAILURES = 3
+
+let allTold: Promise<unknown> = Promise.resolve()
+let told: ReadonlyMap<string, ConversationSummary> = new Map()
+
+/**
+ * When the host knows all chats of the account. Gives them as the cloud tells them, with their projects, of which the host
+ * knows nothing. It doesn't wait for a cloud that is slow.
+ */
+export async function whenAllTold(): Promise<ReadonlyMap<string, ConversationSummary>> {
+  await Promise.race([allTold, afterwards(TOLD_WITHIN_MS)])
+  return told
+}
+
+/** What the account has in the cloud. */
+interface Account {
+  /** All conversations, as `ALL_CONVERSATIONS` asks for them. Null when the cloud doesn't tell. */
+  listAll(): Promise<readonly JsonRecord[] | null>
+  /** One that nobody looks at. Null when the cloud doesn't tell. */
+  read(conversationId: string): Promise<SyncedConversationSnapshot | null>
+}
+
+/**
+ * Tells the host what the cloud has: where chats of the person's other devices work, and what people and agents here find in
+ * them.
+ */
 export class SearchableChats {
+  readonly #account: Account
   readonly #listed = new Map<string, ConversationSummary>()
   /** How far the text of each is told. */
   readonly #told = new Map<string, number>()
+  /** The host doesn't know their texts, or not as they are now. */
+  readonly #withoutText = new Set<string>()
+  #accountId = ''
+  #hasAll = false
+  #isReading = false
   #lastIds = ''
 
-  /** What has gone from the list was archived or deleted, perhaps while this page wasn't there. */
+  constructor(account: Account) {
+    this.#account = account
+  }
+
+  /** The pinned and the newest ones. Once it has come, the others are asked for. */
   takeList(accountId: string, rows: readonly JsonRecord[]): void {
+    if (!hasDesktopBridge()) return
+    this.#accountId = accountId
+    told = this.#listed
+    void this.#take(rows, CONVERSATION_LIST.limit)
+    if (this.#hasAll) return
+    this.#hasAll = true
+    if (rows.length >= CONVERSATION_LIST.limit) allTold = this.#takeAll().catch(report)
+  }
+
+  async #takeAll() {
+    const accountId = this.#accountId
+    const rows = await this.#account.listAll()
+    if (accountId !== this.#accountId) return
+    if (rows) await this.#take(rows, ALL_CONVERSATIONS.limit)
+    else this.#hasAll = false
+  }
+
+  /** What has gone from the list was archived or deleted, perhaps while this page wasn't there. */
+  async #take(rows: readonly JsonRecord[], limit: number): Promise<void> {
     const all = toConversationSummaries(rows)
-    const ids = all.map(({ id }) => id).toSorted()
-    const since = toldSince(all, rows.length)
+    const ids = new Set(all.map(({ id }) => id))
+    const since = toldSince(all, rows.length, limit)
     for (const { id, updatedMs } of [...this.#listed.values()]) {
-      if (updatedMs < since || ids.includes(id)) continue
+      if (updatedMs < since || ids.has(id)) continue
       this.#listed.delete(id)
       this.#told.delete(id)
     }
     // Also where one works whose name can't be read here.
     const chats = all.map((chat) => (isSealedText(chat.title) ? { ...chat, title: '' } : chat))
-    const news = chats.filter(({ id, title, workspace }) => {
+    const news = chats.filter(({ id, title, updatedMs, workspace }) => {
       const known = this.#listed.get(id)
-      return !known || known.title !== title || known.workspace !== workspace
+      return !known || known.title !== title || known.workspace !== workspace || known.updatedMs < updatedMs
     })
     for (const chat of chats) this.#listed.set(chat.id, chat)
-    if (news.length === 0 && `${ids}` === this.#lastIds) return
-    this.#lastIds = `${ids}`
-    tell(accountId, news.map(textless), { ids, since })
+    const idsInOrder = [...ids].toSorted().join()
+    if (news.length > 0 || idsInOrder !== this.#lastIds) {
+      this.#lastIds = idsInOrder
+      for (const id of await this.#tell(news.map(textless), { ids: [...ids], since })) this.#withoutText.add(id)
+    }
+    void this.#readTexts().catch(report)
+  }
+
+  /** One after the other, and in one window. The others find them told. */
+  async #readTexts(): Promise<void> {
+    if (this.#isReading || this.#withoutText.size === 0) return
+    this.#isReading = true
+    try {
+      await afterwards(READ_AFTER_MS)
+      await navigator.locks.request('vantrel/searchable-chats', async () => {
+        let failures = 0
+        for (const id of this.#withoutText) {
+          this.#withoutText.delete(id)
+          failures = (await this.#readText(id)) ? 0 : failures + 1
+          if (failures === MOST_FAILURES) return
+        }
+      })
+    } finally {
+      this.#isReading = false
+    }
+  }
+
+  /** False when the cloud hasn't told it. */
+  async #readText(id: string): Promise<boolean> {
+    const [accountId, chat] = [this.#accountId, this.#listed.get(id)]
+    if (!chat || !(await this.#tell([textless(chat)])).includes(id)) return true
+    const read = await this.#account.read(id)
+    // Whoever writes just now lets the list change once more.
+    if (read && !read.remoteStreaming && accountId === this.#accountId) await this.#tell([withText(chat, read)])
+    return read !== null
   }
 
   /** Of one that isn't on the list nobody knows the name and the folder. */
-  takeTranscript(accountId: string, { conversationId, lastEventSeq, messages }: SyncedConversationSnapshot): void {
+  takeTranscript(snapshot: SyncedConversationSnapshot): void {
+    const { conversationId, lastEventSeq } = snapshot
     const chat = this.#listed.get(conversationId)
     if (!chat || this.#told.get(conversationId) === lastEventSeq) return
     this.#told.set(conversationId, lastEventSeq)
-    const text = messages.map((message) => message.text).join('\n')
-    tell(accountId, [{ ...textless(chat), text }])
+    void this.#tell([withText(chat, snapshot)])
   }
 
   forget(): void {
+    this.#accountId = ''
+    this.#hasAll = false
     this.#listed.clear()
     this.#told.clear()
+    this.#withoutText.clear()
     this.#lastIds = ''
-    tell('', [])
+    void this.#tell([])
+  }
+
+  /** Only on this computer somebody searches, and nobody else has to be given what was said. Gives those whose text is missing. */
+  async #tell(conversations: readonly CloudConversation[], listed?: ListedInCloud): Promise<readonly string[]> {
+    if (!hasDesktopBridge()) return []
+    const said = { accountId: this.#accountId, conversations, listed }
+    const { withoutText } = await Effect.runPromise(askHost('ideSyncCloudConversations', said))
+    return listOf(withoutText, textOf)
   }
 }
+
+const afterwards = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
 
 const textless = ({ id, title, workspace, updatedMs }: ConversationSummary): CloudConversation => ({
   id,
@@ -61,8 +172,9 @@ const textless = ({ id, title, workspace, updatedMs }: ConversationSummary): Clo
   text: '',
 })
 
-/** Only agents on this computer search, and nobody else has to be given what was said. */
-function tell(accountId: string, conversations: readonly CloudConversation[], listed?: ListedInCloud) {
-  if (hasDesktopBridge())
-    void Effect.runPromise(askHost('ideSyncCloudConversations', { accountId, conversations, listed }))
-}
+const withText = (chat: ConversationSummary, { messages }: SyncedConversationSnapshot): CloudConversation => ({
+  ...textless(chat),
+  text: messages.map(({ text }) => text).join('\n'),
+})
+
+const report = (error: unknown) => logNonFatalError('page/cloud', error, 'searchable-chats')

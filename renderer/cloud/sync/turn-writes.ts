@@ -7,6 +7,8 @@ import { WriteQueue } from './write-queue.ts'
 
 /** Without a network nothing else says that the cloud may be reached again. */
 const TRY_AGAIN_MS = 15_000
+/** What the backend takes later than that, another device may have decided without. */
+const LATE_MS = 5000
 /** Of those that were refused, so many stay. */
 const MOST_REFUSED = 200
 
@@ -29,6 +31,7 @@ export class TurnWrites {
   /** The last event that the backend has confirmed of this page's writes, by conversation. */
   readonly #committedSeqs = new Map<string, number>()
   readonly #refusalListeners = new Set<() => void>()
+  readonly #lateListeners = new Set<(conversationId: string) => void>()
   #session: Session = { accountId: '', end: new AbortController() }
   #leftOvers: Promise<void> = Promise.resolve()
   #lastMs = 0
@@ -123,6 +126,12 @@ export class TurnWrites {
     return () => this.#refusalListeners.delete(hear)
   }
 
+  /** Hears of a conversation when the backend has taken something long after it was said. Call the result to end it. */
+  onLate(hear: (conversationId: string) => void): () => void {
+    this.#lateListeners.add(hear)
+    return () => this.#lateListeners.delete(hear)
+  }
+
   committedSeq(conversationId: string): number {
     return this.#committedSeqs.get(conversationId) ?? 0
   }
@@ -143,6 +152,8 @@ export class TurnWrites {
       if (accountId && !(await this.#cache.hasTurnWrite(accountId, write.operation))) return true
       const isTaken = await this.#send(write, signal)
       if (signal.aborted) return false
+      if (isTaken && Date.now() - write.createdAtMs > LATE_MS)
+        for (const hear of this.#lateListeners) hear(write.conversationId)
       if (isTaken) await this.#cache.deleteTurnWrite(accountId, write.operation)
       else await this.#keepRefused(accountId, write)
       return isTaken
