@@ -37,6 +37,7 @@ const readers: { readonly [K in Kind]?: (told: JsonRecord) => EventOf<K> | null 
     accountId: text(),
     email: text(),
     label: text(),
+    hasEnded: maybeFlag,
   }),
   update: (told) => ({ kind: 'update', ...readUpdateState(told) }),
   cwd: recordReader<EventOf<'cwd'>>({ kind: () => 'cwd', cwd: text(), recentCwds: list(textOf), conversationId }),

@@ -7,6 +7,7 @@ import { conversationToOpen } from '../../base/conversation-to-open.ts'
 import { CloudSync, type CloudTranscript, type ReadHere } from '../../cloud/sync/cloud-sync.ts'
 import type { ConversationSummary } from '../../cloud/sync/conversation-summaries.ts'
 import { promptIdOf, replyIdOf } from '../../cloud/sync/event-messages.ts'
+import { whenAllTold } from '../../cloud/sync/searchable-chats.ts'
 import { storedPrompt, TEXT_BYTES } from '../../cloud/sync/turn-events.ts'
 import { askHost } from '../../host-bridge/ask-host.ts'
 import { postDesktopMessage } from '../../host-bridge/channel.ts'
@@ -62,14 +63,18 @@ export const conversationCommands = Layer.mergeAll(
       }),
     ),
   ),
-  ListMoreConversations.layer(({ accountId, after }) =>
-    Effect.map(listHere(after), (page) =>
-      AppMsg.MoreConversationsListed({
+  ListMoreConversations.layer(
+    Effect.fnUntraced(function* ({ accountId, after }) {
+      const withCloud = accountId !== ''
+      const inCloud = withCloud ? yield* Effect.promise(whenAllTold) : null
+      const page = yield* listHere({ after, withCloud })
+      return AppMsg.MoreConversationsListed({
         accountId,
-        conversations: page?.conversations ?? [],
+        conversations:
+          page?.conversations.map((chat) => ({ ...chat, projectId: inCloud?.get(chat.id)?.projectId })) ?? [],
         listedUntil: page ? (page.listedUntil ?? null) : after,
-      }),
-    ),
+      })
+    }),
   ),
   ListNewestConversations.layer(({ accountId }) =>
     Effect.map(listHere(), (page) =>
@@ -213,8 +218,8 @@ const newestIn = (folder: string) =>
   })
 
 /** A page of the host's list, newest first. Null without an answer. */
-const listHere = Effect.fnUntraced(function* (after?: LocalConversationPlace) {
-  const reply = yield* askHost('ideListLocalConversations', { after })
+const listHere = Effect.fnUntraced(function* (wanted: { after?: LocalConversationPlace; withCloud?: boolean } = {}) {
+  const reply = yield* askHost('ideListLocalConversations', wanted)
   if (!reply.ok) return null
   const accounts = readPartlyHere()
   const conversations = listOf(reply.conversations, readSummary)

@@ -17,7 +17,8 @@ test('a page that ends leaves its last words to the next one, but no prompt that
   const ending = new UnsentRecords(cache)
   const [typed, sent] = [draft('a', 'Half'), draft('b', 'Send this')]
   await ending.keep('1', [typed, sent])
-  await vi.waitFor(async () => expect(await cache.get('local', 'lastWordsKey')).toBeTypeOf('string'))
+  // The page has its key.
+  await navigator.locks.request('vantrel/last-words-key', () => {})
   await import('../../e2ee/primitives/ciphers.ts')
   await new Promise((resolve) => setTimeout(resolve))
 

@@ -23,6 +23,8 @@ export interface AccountFields {
   loginPendingAction: LoginPendingAction
   loginError: string | null
   loginInfo: string | null
+  /** The cloud has ended the session, and nobody has logged in since or chosen to do without. */
+  sessionHasEnded: boolean
   /** The account whose conversations have been loaded. */
   hydratedAccountId: string
   /** Grows whenever an account is forgotten. The next person begins with an empty composer. */
@@ -48,6 +50,7 @@ export const initialAccount: Readonly<AccountFields> = {
   loginPendingAction: 'none',
   loginError: null,
   loginInfo: null,
+  sessionHasEnded: false,
   hydratedAccountId: '',
   accountGen: 0,
   credits: unknownCredits,

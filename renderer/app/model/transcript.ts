@@ -1,5 +1,5 @@
 import type { ActivityItem } from '#shared/contracts/chat-session.ts'
-import type { ContextChip, FileAttachment, ImageAttachment } from '#shared/contracts/composer-payload.ts'
+import type { FileAttachment, ImageAttachment } from '#shared/contracts/composer-payload.ts'
 import type { TurnStats } from '#shared/contracts/turn-stats.ts'
 import type { AppModel } from './app-model.ts'
 
@@ -42,8 +42,6 @@ export interface AppMessage {
    * the reply above.
    */
   awaitedTurnId?: string
-  /** Mentioned for that turn alone. */
-  awaitedModel?: ContextChip
   streaming: boolean
   /** Its prompt may be missing here, or what came while the page was loaded again. The host has all of it. */
   isPartial?: boolean
@@ -161,8 +159,7 @@ export function goOnWith(
 export function addPrompt(
   { messages, nextSeq }: Pick<AppModel, 'messages' | 'nextSeq'>,
   { text, attachments, fileAttachments }: Pick<AppMessage, 'text' | 'attachments' | 'fileAttachments'>,
-  reply: Pick<AppMessage, 'startedAtMs' | 'model' | 'usualModel' | 'statusPhase' | 'statusDetail'> &
-    Pick<AppMessage, 'awaitedTurnId' | 'awaitedModel'>,
+  reply: Pick<AppMessage, 'startedAtMs' | 'model' | 'usualModel' | 'statusPhase' | 'statusDetail' | 'awaitedTurnId'>,
 ): Pick<AppModel, 'messages' | 'nextSeq'> {
   const empty = { activity: [], errorText: '', durationMs: null }
   const prompt: AppMessage = {

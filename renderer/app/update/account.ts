@@ -23,8 +23,14 @@ import { noTeamsProjects } from '../model/teams-projects.ts'
 import { emptyTranscript } from '../model/transcript.ts'
 import { noWork } from '../model/work.ts'
 
-/** The sign-in form with nothing under way. */
-const idleLogin = { loginPendingAction: 'none', loginError: null, loginInfo: null, loginCode: '' } as const
+/** The sign-in form with nothing under way, and nothing to say. */
+const idleLogin = {
+  loginPendingAction: 'none',
+  loginError: null,
+  loginInfo: null,
+  loginCode: '',
+  sessionHasEnded: false,
+} as const
 
 /** Someone is signed in. If they weren't, what their account has is loaded; of conversations only when none is shown. */
 export function enterAccount(model: AppModel, account: { accountId: string; email: string; label: string }): AppStep {

@@ -50,6 +50,14 @@ test('a turn of this window outlives that the page is loaded again', () => {
   expect(resume(false).asked).toContainEqual(['SaveAppAssistantTurn', expect.objectContaining({ turnId: 't' })])
 })
 
+test('a turn that another window has begun can be stopped, but not one of another device', () => {
+  const isStreaming = (chatStates: AppModel['chatStates']) => {
+    const messages = [message('u', 'user', 'Hi'), message('a', 'assistant', '', { streaming: true })]
+    return hydrate({ ...signedIn, chatStates }, { messages }).model.streaming
+  }
+  expect([isStreaming({ new: 'waiting' }), isStreaming({})]).toEqual([true, false])
+})
+
 test('only the answer to the newest load counts', () => {
   const select = (model: AppModel, id: string) => tell(model, AppMsg.SelectedConversation({ id })).model
   const load = (model: AppModel, conversationId: string, gen: number, ok = true) => {
@@ -110,6 +118,12 @@ test('what the cloud has of the shown conversation joins it without changing wha
   expect(sync(stored.slice(1))).toBe(model)
   expect(sync([stored[0]!, { ...stored[1]!, text: 'Do', streaming: true }])).toBe(model)
   expect(sync([message('convex-b', 'user', 'From the phone'), stored[0]!])).toBe(model)
+  // A prompt that was stopped before a word has no reply there. What else was said is news.
+  const stopped = [message('msg-3', 'user', 'Wait'), message('msg-4', 'assistant', '', { stopped: true })]
+  const answered = [message('msg-5', 'user', 'Go on'), message('msg-6', 'assistant', 'Done')]
+  const on = { ...model, messages: [...shown, ...stopped, ...answered] }
+  const known = [...stored, message('here-a', 'user', 'Lost'), stopped[0]!, ...answered]
+  expect(sync(known, 6, on).messages.map(({ text }) => text)).toContain('Lost')
   // Somebody says the same words again elsewhere.
   expect(sync([...stored, message('convex-b', 'user', 'Hi')]).messages).toHaveLength(3)
   expect(sync(stored, 6, { ...model, streaming: true }).lastSyncedSeq).toBe(5)

@@ -10,7 +10,7 @@ import { FollowThread, PrefillComposer, RefreshCloud } from '../model/commands/p
 import { SaveAppAssistantTurn } from '../model/commands/turns.ts'
 import { draftIn } from '../model/composer-fields.ts'
 import { mergeConversationSummaries, upsertConversationSummary } from '../model/conversations.ts'
-import { withoutRetried } from '../model/join-transcripts.ts'
+import { isEmptyReply, withoutRetried } from '../model/join-transcripts.ts'
 import type { ConversationMessages } from '../model/messages/conversations.ts'
 import { keepShown, sameMessageList } from '../model/reloaded-transcript.ts'
 import { applySessionWakeups } from '../model/session-wakeups.ts'
@@ -159,8 +159,9 @@ const hasWorkInHand = (model: AppModel) =>
 function showLoaded(model: AppModel, messages: readonly AppMessage[], now: number): AppStep {
   const { conversationId, pendingWakeups } = model
   const reply = messages.at(-1)
-  // A turn of this machine goes on where the transcript ends. One of another device only shows.
-  const streaming = model.authState === 'local_only' && reply?.streaming === true
+  // A turn of this machine goes on where the transcript ends, also one from another window. One of another device only shows.
+  const isHere = ['working', 'waiting'].includes(model.chatStates[conversationId] ?? '')
+  const streaming = (isHere || model.authState === 'local_only') && reply?.streaming === true
   const whole = streaming ? messages.with(-1, { ...reply, isPartial: true }) : messages
   const loaded = set(model, { messages: applySubagentStatusToActivity(whole, model.subagents, now), streaming })
   const isAwaited = pendingWakeups && [conversationId, ''].includes(pendingWakeups.conversationId)
@@ -201,7 +202,7 @@ function refreshMessages(model: AppModel, loaded: readonly AppMessage[], now: nu
 function isBehind(loaded: readonly AppMessage[], shown: readonly AppMessage[]): boolean {
   // What stands after it has come from the cloud, and may go again: the reply of a turn that ended without a word.
   const own = withoutRetried(shown.slice(0, shown.findLastIndex(isOfThisPage) + 1))
-  if (loaded.length < own.length) return true
+  if (countSaid(loaded) < countSaid(own)) return true
   // What others have said meanwhile makes it as long. They may have said the same words.
   const last = own.findLastIndex(isPrompt)
   const alike = (messages: readonly AppMessage[]) =>
@@ -212,6 +213,9 @@ function isBehind(loaded: readonly AppMessage[], shown: readonly AppMessage[]): 
   return place !== undefined && isAnswered(own, last) && !isAnswered(loaded, place)
 }
 
+/** Without replies that were stopped before a word: not all who keep a transcript keep them. */
+const countSaid = (messages: readonly AppMessage[]) =>
+  messages.filter((message) => isPrompt(message) || !isEmptyReply(message)).length
 const isPrompt = ({ role }: AppMessage) => role === 'user'
 const wordsAt = (messages: readonly AppMessage[], place: number) => storedPrompt(messages[place]?.text ?? '').trim()
 const isAnswered = (messages: readonly AppMessage[], place: number) => {

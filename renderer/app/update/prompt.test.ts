@@ -115,7 +115,7 @@ test('while a turn runs, a prompt goes into it or waits', () => {
     ['', true],
   ])
   expect(steered.asked[0]).toMatchObject(['SubmitAppPrompt', { delivery: 'steer', attachments: [image] }])
-  expect(namesOf(steered)).toEqual(['SubmitAppPrompt', 'FollowThread', 'FocusComposer'])
+  expect(namesOf(steered)).toEqual(['SubmitAppPrompt', 'NotePartlyHere', 'FollowThread', 'FocusComposer'])
 
   const queued = submit(running, { prompt: 'Later', action: 'queue', fileAttachments: [document] })
   expect(namesOf(queued)).toEqual(['FocusComposer'])
@@ -230,7 +230,7 @@ test('who takes a turn back hears what stays, and may put it back with nothing l
   const shown = { ...local, conversationId: 'c', messages: [prompt, answer] }
   const settled = { conversationId: 'c', prompt, error: null, skippedFiles: ['/p/a.ts'], commands: ['git push'] }
   expect(tell(shown, AppMsg.SettledUndoTurn(settled)).model.toastNotice).toBe(
-    'Changed since or too large, so left as they are: a.ts. Of commands, only files that they name are undone: git push',
+    'Changed since or too large, so left as they are: a.ts. Perhaps not undone in full: git push',
   )
   const result = { accountId: '', conversationId: 'c', gen: 0, ok: true, messages: shown.messages }
   const loading = { ...shown, messages: [], undoneAfter: '', loadingConversationId: 'c' }

@@ -125,9 +125,8 @@ const isDivided = (model: AppModel) =>
   isKeptInCloud(model) !== model.conversations.some(({ id, accountId }) => id === model.conversationId && accountId)
 
 /** What answers this one prompt, whatever is chosen. */
-export const ownModel = (prompt: TurnPrompt): string | undefined => modelChip(prompt)?.refId ?? prompt.model
-
-const modelChip = ({ chips = [] }: PromptParts) => chips.find(({ kind, refId }) => kind === 'model' && refId)
+export const ownModel = ({ chips = [], model }: TurnPrompt): string | undefined =>
+  chips.find(({ kind, refId }) => kind === 'model' && refId)?.refId ?? model
 
 function summaryOf(
   { authAccountId, awaitedAccountId, conversations, cwd, newChatProjectId }: AppModel,
@@ -198,13 +197,13 @@ export function steerTurn(model: AppModel, prompt: TurnPrompt, fresh: Fresh): Ap
   const text = composePromptText(prompt)
   const shown = { text: redactCloudTunnelInvites(text), attachments, fileAttachments }
   const turnId = fresh.uuid()
+  const { accountId } = summaryOf(model, conversationId, prompt, shown.text, fresh.now)
   const reply = {
     startedAtMs: fresh.now,
     model: selectedModel,
     statusPhase: 'Steering',
     statusDetail: modelName(model, selectedModel),
     awaitedTurnId: turnId,
-    awaitedModel: modelChip(prompt),
   }
   return [
     set(model, {
@@ -221,6 +220,8 @@ export function steerTurn(model: AppModel, prompt: TurnPrompt, fresh: Fresh): Ap
       model: ownModel(prompt),
       delivery: 'steer',
     }),
+    // The account gets it once the agent has read it.
+    accountId !== undefined && NotePartlyHere({ conversationId, accountId }),
     FollowThread(),
   ]
 }

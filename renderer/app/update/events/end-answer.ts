@@ -7,10 +7,8 @@ import type { AppModel } from '../../model/app-model.ts'
 import type { AppStep } from '../../model/app-shape.ts'
 import { RememberStats, StreamDelta } from '../../model/commands/page.ts'
 import { SaveAppAssistantTurn, SaveAppUserMessage } from '../../model/commands/turns.ts'
-import type { QueuedFollowUp } from '../../model/composer-fields.ts'
 import { upsertConversationSummary } from '../../model/conversations.ts'
 import { type AppMessage, cutOffOf } from '../../model/transcript.ts'
-import { readSentPrompt } from '../compose-prompt.ts'
 import { heardOfAnswer } from './grow-reply.ts'
 import { noHeldText } from './show-text.ts'
 import { growingReply, isOwnTurn, setTurn, type Turn, turnOf } from './turn.ts'
@@ -20,45 +18,29 @@ import { growingReply, isOwnTurn, setTurn, type Turn, turnOf } from './turn.ts'
  * finished what it is at, and that still belongs to the reply above.
  */
 
-/** Ends what the agent is at, and begins its answer to the next prompt that waits for it. */
+/**
+ * Ends what the agent is at, and begins its answer to the next prompt that waits for it. An agent that was stopped reads all
+ * of them with the next one, unless that is on its way: so they end here, too.
+ */
 export function endAnswer(model: AppModel, conversationId: string, event: EndedEvent, at: number): AppStep {
   const { submitting } = turnOf(model, conversationId)
   const [over, ...requests] = endTurn(model, turnOf(model, conversationId), event, at)
-  const ended = awaitNoOther(over, conversationId, wasStopped(event.ending))
+  const ended = awaitNoOther(over, conversationId)
   const answered = turnOf(ended, conversationId)
   const place = unreadPrompt(answered)
   if (place < 0) return [ended, ...requests]
 
-  if (wasStopped(event.ending) && !submitting) return [keepWaiting(ended, answered, at), ...requests]
   const [next, ...further] = beginNextAnswer(ended, answered, place)
-  return [next, ...requests, ...further]
+  if (submitting || !wasStopped(event.ending)) return [next, ...requests, ...further]
+  const unread: EndedEvent = { kind: 'ended', ending: event.ending, text: '' }
+  const [rest, ...last] = endAnswer(next, conversationId, unread, at)
+  return [rest, ...requests, ...further, ...last]
 }
 
-/** The person has stopped the agent before it read these prompts. They wait above the composer, to be sent or not. */
-function keepWaiting(model: AppModel, { conversationId, messages }: Turn, at: number): AppModel {
-  const isUnread = (place: number) => Boolean(messages[place]?.awaitedTurnId)
-  const unread = messages.flatMap((message, place): QueuedFollowUp[] => {
-    const { awaitedModel, awaitedTurnId, model: chosenThen } = messages[place + 1] ?? {}
-    if (!awaitedTurnId) return []
-    const { prompt: text, chips, ...attached } = readSentPrompt(message)
-    // The agent reads the mention as one reference of many.
-    const others = chips.filter(({ label }) => label !== awaitedModel?.label)
-    const queued = { id: `q-${awaitedTurnId}`, conversationId, createdAtMs: at, text, model: chosenThen }
-    return [{ ...attached, ...queued, chips: awaitedModel ? [awaitedModel, ...others] : others }]
-  })
-  const read = messages.filter((_, place) => !isUnread(place) && !isUnread(place + 1))
-  return set(setTurn(model, conversationId, { messages: read }), {
-    queuedFollowUps: [...unread, ...model.queuedFollowUps],
-  })
-}
-
-/** Whether the agent still reads what was said in another window, nobody knows here. After a stop it waits there. */
-function awaitNoOther(model: AppModel, conversationId: string, hasStopped: boolean): AppModel {
+/** Whether the agent still reads what was said in another window, nobody knows here. */
+function awaitNoOther(model: AppModel, conversationId: string): AppModel {
   const { messages } = turnOf(model, conversationId)
-  const isAwaited = (reply?: AppMessage) => Boolean(reply?.awaitedTurnId && reply.isPartial)
-  const left = messages.filter(
-    (message, place) => !isAwaited(message) && !(hasStopped && isAwaited(messages[place + 1])),
-  )
+  const left = messages.filter(({ awaitedTurnId, isPartial }) => !(awaitedTurnId && isPartial))
   return left.length < messages.length ? setTurn(model, conversationId, { messages: left }) : model
 }
 
@@ -104,7 +86,7 @@ function keepReply(model: AppModel, turn: Turn, reply: AppMessage, ending: strin
 
 /** Now that what was said before is stored, the prompt can be, too. */
 function beginNextAnswer(model: AppModel, { conversationId, cwd, messages }: Turn, place: number): AppStep {
-  const { awaitedModel: _, awaitedTurnId = '', ...reply } = messages[place]!
+  const { awaitedTurnId = '', ...reply } = messages[place]!
   const turnId = reply.isPartial ? '' : awaitedTurnId // another window has begun it, and saves it
   const { attachments, text } = messages[place - 1]!
   const isSaved = isKeptInCloud(model) && conversationId !== '' && turnId !== ''

@@ -68,7 +68,7 @@ export function leftAsItIs(files: readonly string[], commands: readonly string[]
   return [
     files.length > 0 && `Changed since or too large, so left as they are: ${inShort(names)}`,
     commands.length > 0 &&
-      `Of commands, only files that they name are undone: ${inShort(commands.map((line) => cutTo(collapse(line), LONGEST_COMMAND)))}`,
+      `Perhaps not undone in full: ${inShort(commands.map((line) => cutTo(collapse(line), LONGEST_COMMAND)))}`,
   ]
     .filter(Boolean)
     .join('. ')

@@ -295,27 +295,25 @@ test('what an agent says before it has read a prompt belongs to the reply above'
   // A turn that ends before is followed by one for the prompt, unless the person has stopped it.
   const late = play(waiting, ended('finished')).model
   expect(late).toMatchObject({ streaming: true, activeTurnId: 'id-1', messages: [{}, { streaming: false }, {}, {}] })
-  const stopped = play(waiting, ended('interrupted')).model
-  expect(stopped.messages.map(({ text, stopped: isCut }) => [text, isCut])).toEqual([
+  const more = { ...says(waiting, 'And more'), submitting: false }
+  const stopped = play(more, ended('interrupted'))
+  expect(stopped.model).toMatchObject({ streaming: false, activeTurnId: '', queuedFollowUps: [] })
+  expect(stopped.model.messages.map(({ text, stopped: isCut }) => [text, isCut])).toEqual([
     ['Hi', undefined],
     ['I will', true],
+    ['Wait', undefined],
+    ['', true],
+    ['And more', undefined],
+    ['', true],
   ])
-  const { selectedModel: chosen } = waiting
-  expect(stopped).toMatchObject({ streaming: false, queuedFollowUps: [{ text: 'Wait', model: chosen }] })
-
-  const chip = { id: 'm', kind: 'model', refId: 'b/x', label: 'X' } as const
-  const file = {
-    id: 'f',
-    name: 'a.txt',
-    mimeType: 'text/plain',
-    category: 'text',
-    status: 'ready',
-    sizeBytes: 4,
-  } as const
-  const parts = { chips: [chip], fileAttachments: [{ ...file, extractedText: 'Long' }] }
-  const written = AppMsg.SubmittedRichComposer({ prompt: 'Read', attachments: [], ...parts })
-  const steering = { ...tell(atWork(signedIn), written).model, submitting: false }
-  expect(play(steering, ended('interrupted')).model.queuedFollowUps).toMatchObject([{ text: 'Read', ...parts }])
+  // It reads them with the next prompt. The account has them until then.
+  expect(stopped.argsOf('SaveAppUserMessage')).toMatchObject([{ text: 'Wait' }, { text: 'And more' }])
+  expect(stopped.argsOf('SaveAppAssistantTurn')).toMatchObject(Array(3).fill({ ending: 'interrupted' }))
+  // If that is on its way already, the agent goes on and answers them.
+  expect(play(says(waiting, 'And more'), ended('interrupted')).model).toMatchObject({
+    activeTurnId: 'id-1',
+    streaming: true,
+  })
 
   // It didn't reach the agent, which goes on as before.
   const refused = { kind: 'error', message: 'Full disk', conversationId: 'c' } as const
@@ -374,7 +372,8 @@ test('what is said in another window stands here at once, and is that window’s
   const answered = play(asked.model, steered, reply('I stop.'), ended('finished'))
   expect(textsOf(answered.model)).toEqual(['Go', 'I go.', 'Stop', 'I stop.'])
   expect(answered.names.filter((name) => name.startsWith('Save'))).toEqual([])
-  expect(play(asked.model, ended('interrupted')).model).toMatchObject({ queuedFollowUps: [], streaming: false })
+  const stopped = play(asked.model, ended('interrupted')).model
+  expect([textsOf(stopped), stopped.streaming]).toEqual([['Go', 'I go.', 'Stop'], false])
 
   // The chat was opened while it ran, and nothing was heard since.
   const half = { ...idle, messages: [message('r', 'assistant', 'I go', { streaming: true })] }
@@ -461,8 +460,13 @@ test('signing out forgets the account, which falling back to this machine does n
   })
   const out = play(atWork(signedIn), auth('signed_out'))
   expect(out.model).toMatchObject({ authState: 'signed_out', messages: [], conversations: [], streaming: false })
-  expect(out.model.loginInfo).toContain('session has ended')
-  expect(play(out.model, auth('local_only')).model.loginInfo).toBeNull()
+  expect([out.model, play(out.model, auth('local_only')).model].map((model) => model.sessionHasEnded)).toEqual([
+    true,
+    false,
+  ])
+  // It had ended before the page was there.
+  const late = play(atStart, { ...auth('signed_out'), hasEnded: true } as AgentWorkerEvent, auth('signed_out')).model
+  expect([late.sessionHasEnded, play(atStart, auth('signed_out')).model.sessionHasEnded]).toEqual([true, false])
   expect(out.names).toContain('ForgetCloudAccess')
 
   expect(play(atWork(signedIn), auth('signed_in', 'acc')).names).not.toContain('FocusComposer')

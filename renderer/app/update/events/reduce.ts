@@ -1,7 +1,7 @@
 import { type Fresh, set } from '#platform/page/index.ts'
 import type { AgentWorkerEvent } from '#shared/ipc/events.ts'
 import { darklit } from '#shared/theme/darklit.ts'
-import { isSignedInOrLocal } from '../../model/account.ts'
+import { isKeptInCloud, isSignedInOrLocal } from '../../model/account.ts'
 import type { AppModel } from '../../model/app-model.ts'
 import type { AppStep } from '../../model/app-shape.ts'
 import { noFilesShown } from '../../model/chat-info.ts'
@@ -80,13 +80,11 @@ export function reduceWorkerEvent(
 
 type EventOf<Kind> = Extract<AgentWorkerEvent, { kind: Kind }>
 
-/** Whoever logs out themselves goes on locally at once, and doesn't see it. */
-const SESSION_ENDED = 'Your session has ended. Log in to go on.'
-
-function followAccount(model: AppModel, { state, kind: _, ...account }: EventOf<'auth'>): AppStep {
+function followAccount(model: AppModel, { state, kind: _, hasEnded = false, ...account }: EventOf<'auth'>): AppStep {
   // The host says it again whenever it has checked. Nobody is disturbed by that.
   if (state === model.authState && account.accountId === (model.authAccountId || model.awaitedAccountId)) {
-    return [set(model, { authEmail: account.email, authLabel: account.label || model.authLabel })]
+    const sessionHasEnded = hasEnded || model.sessionHasEnded
+    return [set(model, { authEmail: account.email, authLabel: account.label || model.authLabel, sessionHasEnded })]
   }
   switch (state) {
     case 'signed_in':
@@ -104,7 +102,9 @@ function followAccount(model: AppModel, { state, kind: _, ...account }: EventOf<
         loginCode: '',
         loginPendingAction: 'none',
         loginError: null,
-        loginInfo: model.authState === 'signed_in' ? SESSION_ENDED : null,
+        loginInfo: null,
+        // Whoever logs out themselves goes on locally at once.
+        sessionHasEnded: hasEnded || isKeptInCloud(model),
       })
       return [next, ...requests, FocusField({ testId: 'login-email-input' })]
     }
