@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { once } from 'node:events'
-import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, readFile, rm, utimes, writeFile } from 'node:fs/promises'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -95,13 +95,16 @@ test('web server and peers share the work, and what is there stays', async () =>
 })
 
 test('a peer that sends wrong data is sent away, and the file still comes whole', async () => {
+  const time = new Date('2026-01-01')
+  await utimes(model, time, time)
   const hashes = await hashFile(model)
   const damaged = join(folder, 'damaged', 'model.bin')
   await mkdir(join(folder, 'damaged'))
   await writeFile(damaged, randomBytes(bytes.length))
+  await utimes(damaged, time, time)
   const share = async (path: string) => {
     const network = await Network.open({ port: 0, host: '127.0.0.1', dht: false, lsd: false, trackers: false })
-    const sharing = { network, uploads: new Pace(), slots: new UploadSlots(), onUpload: () => undefined }
+    const sharing = { network, uploads: new Pace(), slots: new UploadSlots(), onUpload() {}, onChange() {} }
     const shared = await SharedFile.open(path, hashes, sharing)
     shared.share()
     const close = () => Promise.all([shared.close(), network.close()])
@@ -113,6 +116,23 @@ test('a peer that sends wrong data is sent away, and the file still comes whole'
   const both = await fetchFile('honest.bin', '--btmh', liar.btmh, ...liar.peer, ...honest.peer)
   expect(both.file?.equals(bytes)).toBe(true)
   await Promise.all([liar.close(), honest.close()])
+})
+
+test('a file that is saved anew is no longer shared, and its owner hears why', async () => {
+  const path = join(folder, 'trained.bin')
+  await writeFile(path, bytes)
+  const helper = startHelper(['seed', '--control-stdin', '--port', '0'], { HOME: folder })
+  helper.say(`ADD ${path}`)
+  const { btmh, listenPort } = await helper.record(({ event }) => event === 'added')
+  await writeFile(path, randomBytes(bytes.length))
+  const out = join(folder, 'old.bin')
+  const other = startHelper(['fetch', '--btmh', btmh, '--peer', `127.0.0.1:${listenPort}`, '--out', out])
+  const { torrents } = await helper.record(({ torrents }) => torrents?.[0]?.error)
+  expect(torrents).toMatchObject([{ state: 'error', error: 'The file has changed since it was shared.' }])
+  helper.say(`VERIFY ${path}`)
+  await helper.record(({ event }) => event === 'verified')
+  process.kill(other.pid)
+  await Promise.all([other.ended, helper.quit()])
 })
 
 test('an adapter is handed from one helper to another', async () => {

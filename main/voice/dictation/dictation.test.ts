@@ -82,6 +82,19 @@ test('writes down what a person says, once the model is there', async () => {
   })
 })
 
+test('gives what was understood so far when the last step fails', async () => {
+  const { call, events, homeDir } = await startDictation()
+  await call('dictationDownloadModel')
+  const { sessionId } = await call('dictationStart')
+  await call('dictationChunk', { sessionId, pcmBase64: tone(1), requestPartial: true })
+  await vi.waitFor(() => expect(events.at(-1)).toMatchObject({ kind: 'partial', sessionId }))
+  // Another model needs another start of the program, which has gone.
+  await call('dictationSetConfig', { modelId: 'cohere-transcribe-2-2b' })
+  await rm(path.join(homeDir, '.vantrel/bin'), { recursive: true })
+  const error = expect.stringContaining('is not on this computer')
+  expect(await call('dictationStop', { sessionId })).toEqual({ ok: false, error, text: 'Hello there.' })
+})
+
 test('holds sessions apart', async () => {
   const { call, program } = await startDictation()
   await call('dictationDownloadModel')

@@ -166,8 +166,13 @@ const dictationInvokes = invokeFamily<DictationCalls, DesktopDictationController
     return { partial }
   },
   async dictationStop(dictation, { sessionId }) {
-    const result = await dictation.endSession(textOf(sessionId))?.finish()
-    return result ? { text: result.text, result } : noText
+    const session = dictation.endSession(textOf(sessionId))
+    try {
+      const result = await session?.finish()
+      return result ? { text: result.text, result } : noText
+    } catch (error) {
+      return { ok: false, error: messageOf(error), text: session?.partial }
+    }
   },
   dictationCancel(dictation, { sessionId }) {
     dictation.endSession(textOf(sessionId))

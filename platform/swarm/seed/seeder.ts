@@ -165,7 +165,7 @@ export class Seeder {
 
   /** Works out what peers have to know of the file, and tells whether it is shared now. */
   #open(entry: Entry): Promise<boolean> {
-    const { store, network, uploads, warn } = this.#options
+    const { store, network, uploads } = this.#options
     const opened = this.#checking.then(async () => {
       try {
         entry.error = ''
@@ -177,20 +177,32 @@ export class Seeder {
         const onUpload = (bytes: number) => {
           this.#uploadedBytes += bytes
         }
-        const shared = await SharedFile.open(entry.path, hashes, { network, uploads, slots: this.#slots, onUpload })
+        const onChange = () => this.#endSharing(entry, 'The file has changed since it was shared.')
+        const sharing = { network, uploads, slots: this.#slots, onUpload, onChange }
+        const shared = await SharedFile.open(entry.path, hashes, sharing)
         // It may have been taken away while its last bytes were read.
         if (entry.end.signal.aborted) await shared.close()
         else Object.assign(entry, { shared, id: shared.btmh })
         this.#apply(entry)
       } catch (error) {
         if (entry.end.signal.aborted) return false
-        entry.error = (error as Error).message
-        warn(`${entry.path} can't be shared: ${entry.error}`)
+        this.#endSharing(entry, (error as Error).message)
       }
       return entry.shared !== undefined
     })
     this.#checking = opened.then(() => undefined)
     return opened
+  }
+
+  /** Until somebody asks for it again. */
+  #endSharing(entry: Entry, error: string) {
+    if (entry.error) return
+    const { shared } = entry
+    entry.shared = undefined
+    entry.error = error
+    this.#options.warn(`${entry.path} can't be shared: ${error}`)
+    void shared?.close()
+    this.report()
   }
 
   #apply({ shared, isPaused }: Entry) {

@@ -1,4 +1,4 @@
-import { type FileHandle, open } from 'node:fs/promises'
+import { type FileHandle, open, stat } from 'node:fs/promises'
 import { basename } from 'node:path'
 import { type FileHashes, readFully } from '../file-hashes.ts'
 import { makeInfo } from '../file-torrent.ts'
@@ -19,6 +19,8 @@ export interface Sharing {
   readonly uploads: Pace
   readonly slots: UploadSlots
   readonly onUpload: (bytes: number) => void
+  /** Nobody can fetch it any more: its bytes don't fit the hashes that peers have. */
+  readonly onChange: () => void
 }
 
 /** Peers ask for a block at a time, some for a few, and send a number of requests ahead. */
@@ -171,7 +173,15 @@ export class SharedFile {
     // Some programs take the last piece for a full one, whose end is zeros.
     const block = Buffer.alloc(length)
     const there = block.subarray(0, Math.min(length, bytes - start))
-    if ((await readFully(this.#file, there, start)) < there.length) throw new Error('The file has become shorter.')
-    return block
+    const isWhole = (await readFully(this.#file, there, start)) === there.length
+    if (isWhole && (await this.#isUnchanged())) return block
+    this.#sharing.onChange()
+    throw new Error('The file has changed.')
+  }
+
+  /** Looks at the path, not at the open file: many programs put another file in its place. */
+  async #isUnchanged(): Promise<boolean> {
+    const found = await stat(this.path).catch(() => null)
+    return found?.size === this.hashes.bytes && found.mtimeMs === this.hashes.modifiedMs
   }
 }

@@ -50,7 +50,8 @@ export class LocalDictationRecorder {
     await microphone.stop()
     await this.#sent
     const answer = await Effect.runPromise(askHost('dictationStop', { sessionId: this.#sessionId }))
-    return answer.ok ? { text: answer.text, error: null } : { text: '', error: answer.error || 'Transcription failed.' }
+    const error = answer.ok ? null : answer.error || 'Transcription failed.'
+    return { text: answer.text ?? '', error }
   }
 
   /** Lets go of everything, also of what is only just starting. After `stop` there is nothing left. */

@@ -14,6 +14,7 @@ const models = [{ id: 'cohere-transcribe-2-nano', installed: true }]
 function openHost({
   start = async (): Promise<object> => ({ ok: true, sessionId: 'one' }),
   chunk = (): { ok: boolean; error?: string } => ({ ok: true }),
+  stop = { ok: true, text: ' Hello there. ' } as { ok: boolean; text: string; error?: string },
 } = {}) {
   const asked: { method: string; said: Readonly<Record<string, unknown>> }[] = []
   const told: string[] = []
@@ -24,7 +25,7 @@ function openHost({
       asked.push({ method, said })
       if (method === 'dictationStart') return { ok: true, ...(await start()) }
       if (method === 'dictationChunk') return chunk()
-      if (method === 'dictationStop') return { ok: true, text: ' Hello there. ' }
+      if (method === 'dictationStop') return stop
       return { ok: true, status: { binaryReady: true, models, config: {} } }
     },
     onIdeEvent: (heard) => {
@@ -121,6 +122,17 @@ test('a window says so when another one dictates in its place', async () => {
   await userEvent.click(button)
   await shown().toBe('error  Another window dictates now.')
   expect(microphone.isOn()).toBe(false)
+})
+
+test('what was understood so far stays when the last step fails', async () => {
+  hummingMicrophone()
+  const host = openHost({ stop: { ok: false, text: 'Hello', error: 'It took too long.' } })
+  show(Stage, {})
+  await userEvent.click(button)
+  await shown().toBe('dictating')
+  await userEvent.click(button)
+  await shown().toBe('error  It took too long.')
+  expect(host.told).toEqual(['Hello'])
 })
 
 test('without a microphone it ends, and what was said is still written', async () => {

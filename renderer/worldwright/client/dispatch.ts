@@ -1,7 +1,7 @@
-import { applyWorldCommand, type WorldCommand } from '../world/commands.ts'
-import { worldStateToSnapshot } from '../world/snapshot.ts'
+import type { WorldCommand } from '../world/commands.ts'
+import { sendCommand } from './connection.ts'
 import { projectWorldWithLocalPrediction } from './frames.ts'
-import { queueForServer } from './outage.ts'
+import { applyAlone } from './outage.ts'
 import { randomPrefixedId } from './random-id.ts'
 import type { WorldwrightSession } from './session.ts'
 
@@ -13,29 +13,15 @@ export function cmdMeta({ state }: WorldwrightSession) {
 
 /** Brings a command to who holds the world: the server, or this page itself. */
 export function dispatchCommand(session: WorldwrightSession, command: WorldCommand): void {
-  if (session.isConnected) {
-    if (isShownAtOnce(session, command)) {
-      const world = projectWorldWithLocalPrediction(session, session.authoritativeWorld ?? session.world)
-      session.patch(session.showing(world))
-    }
-    session.send({ type: 'Command', command })
+  if (!session.isConnected) {
+    applyAlone(session, command)
     return
   }
-
-  const { mode, contentPack, world } = session.state
-  const result = applyWorldCommand(session.world, command, contentPack)
-  if (!result.ok) {
-    session.playCue(result.audioCue ?? 'protected_buzz')
-    session.notify(result.reason ?? 'Action blocked', 'error')
-    return
+  if (isShownAtOnce(session, command)) {
+    const world = projectWorldWithLocalPrediction(session, session.authoritativeWorld ?? session.world)
+    session.patch(session.showing(world))
   }
-  const isForServer = session.serverWorlds.has(world.manifest.worldId)
-  if (isForServer || mode === 'outage_offline' || mode === 'reconnecting') queueForServer(session, command)
-  session.authoritativeWorld = result.state
-  if (result.audioCue) session.playCue(result.audioCue)
-  session.patch(session.showing(result.state))
-  void session.keep(worldStateToSnapshot(result.state))
-  if (result.auditEntry) session.notify(result.auditEntry.summary)
+  sendCommand(session, command)
 }
 
 /** Pieces appear and vanish before the server has answered. */

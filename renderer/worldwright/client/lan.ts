@@ -52,7 +52,10 @@ export const originOfSocket = (wsUrl: string) => wsUrl.replace(/^ws/i, 'http').r
 /** What somebody has typed: the address of a server nearby, an invite link or its code. */
 export async function joinLanOrInvite(session: WorldwrightSession, typed: string): Promise<void> {
   const parsed = parseJoinInput(typed)
-  if (!parsed) return
+  if (!parsed) {
+    if (typed.trim()) session.notify('This is no invite, and no address', 'warn')
+    return
+  }
   if (parsed.kind === 'invite-code') return loadInviteCode(session, parsed.code)
   const target = await resolveLanJoin(typed)
   if (target) joinLanWorld(session, target)

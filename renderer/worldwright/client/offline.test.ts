@@ -53,6 +53,8 @@ it('says why something does not work', async () => {
   ])
   await game.joinLanOrInvite('MESAQ58')
   expect(notices.at(-1)).toBe("Can't reach the server. You're still offline.")
+  await game.joinLanOrInvite('hello there')
+  expect(notices.at(-1)).toBe('This is no invite, and no address')
   await game.importZipFile(new Blob(['no archive']))
   expect(notices.at(-1)).toMatch(/^Import failed: Invalid .gxworld.zip archive/)
 })

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { type GameServer, openPage, startPlaying, startServer } from './playing.fixture.ts'
 
 let server: GameServer
@@ -118,6 +118,27 @@ it('plays on while the server is away, and brings it what was done', async () =>
   await vi.waitFor(() => expect(ada.notices.at(-1)).toBe('Rejoined'))
   await vi.waitFor(() => expect(ada.game.state.mode).toBe('online'))
   expect(server.requests.filter(({ route }) => route.endsWith('/reconcile'))).toHaveLength(1)
+})
+
+it('notices by itself that the network has gone, and loses nothing of what was built since', async () => {
+  const ada = await share()
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true })
+  onTestFinished(() => void vi.useRealTimers())
+  const lost: string[] = []
+  const network = vi.spyOn(WebSocket.prototype, 'send').mockImplementation((frame) => void lost.push(String(frame)))
+  for (const yaw of [0, 1, 2]) ada.game.placeSelectedPiece(yaw)
+  ada.game.chestTake('m42-chest-public', 'mars_ore')
+  vi.advanceTimersByTime(9000)
+  expect(ada.game.state.mode).toBe('online')
+  vi.advanceTimersByTime(1000)
+  expect([ada.game.state.mode, ada.pieces()]).toEqual(['reconnecting', 5])
+  // Of the first one, only the answer was lost.
+  const [reached] = lost.map((frame) => JSON.parse(frame)).filter(({ type }) => type === 'Command')
+  server.act(ada.worldId, reached.command)
+  network.mockRestore()
+
+  await vi.waitFor(() => expect(ada.notices).toContain('Synced 2 offline edits'), 5000)
+  expect(ada.pieces()).toBe(5)
 })
 
 it('brings the server what was built alone in its world, also after a restart', async () => {

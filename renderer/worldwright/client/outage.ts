@@ -1,12 +1,40 @@
 import { reportWorldwrightNonFatal } from '../files/non-fatal.ts'
-import type { WorldCommand } from '../world/commands.ts'
+import { applyWorldCommand, type WorldCommand } from '../world/commands.ts'
 import type { WorldSnapshot } from '../world/model.ts'
-import { stateOfSnapshot } from '../world/snapshot.ts'
+import { stateOfSnapshot, worldStateToSnapshot } from '../world/snapshot.ts'
 import { projectWorldWithLocalPrediction } from './frames.ts'
 import type { WorldwrightSession } from './session.ts'
 
-/** Keeps an edit for the server that should have heard of it. */
-export function queueForServer(session: WorldwrightSession, command: WorldCommand): void {
+/** Judges a command here, and keeps it for a server that should have heard of it. */
+export function applyAlone(session: WorldwrightSession, command: WorldCommand): void {
+  const { mode, contentPack, world } = session.state
+  const result = applyWorldCommand(world, command, contentPack)
+  if (!result.ok) {
+    session.playCue(result.audioCue ?? 'protected_buzz')
+    session.notify(result.reason ?? 'Action blocked', 'error')
+    return
+  }
+  const isForServer = session.serverWorlds.has(world.manifest.worldId)
+  if (isForServer || mode === 'outage_offline' || mode === 'reconnecting') queueForServer(session, command)
+  session.authoritativeWorld = result.state
+  if (result.audioCue) session.playCue(result.audioCue)
+  session.patch(session.showing(result.state))
+  void session.keep(worldStateToSnapshot(result.state))
+  if (result.auditEntry) session.notify(result.auditEntry.summary)
+}
+
+/** What the server hasn't answered counts as done without it. */
+export function redoAlone(session: WorldwrightSession, unanswered: readonly WorldCommand[]): void {
+  for (const { commandId } of unanswered) session.optimisticPieces.resolveCommand(commandId, false)
+  const decided = session.authoritativeWorld ?? session.world
+  session.patch(session.showing(projectWorldWithLocalPrediction(session, decided)))
+  for (const command of unanswered) {
+    // Perhaps only the answer was lost, and nobody may get the same things twice.
+    if (!command.kind.startsWith('Chest')) applyAlone(session, command)
+  }
+}
+
+function queueForServer(session: WorldwrightSession, command: WorldCommand): void {
   const { manifest } = session.authoritativeWorld ?? session.world
   session.outageSync
     .recordOfflineCommand(session.world.manifest.worldId, manifest.worldRev, command)
@@ -15,8 +43,9 @@ export function queueForServer(session: WorldwrightSession, command: WorldComman
 
 /** The server is back: it gets what was done without it. A failure is silent; the next welcome tries again. */
 export async function reconcilePendingOutageEdits(session: WorldwrightSession): Promise<void> {
-  const { worldId } = session.world.manifest
-  const outcome = await session.outageSync.reconcileOnReconnect(worldId, reconcilerOf(session)).catch((error) => {
+  const { world, outageSync } = session
+  const { worldId } = world.manifest
+  const outcome = await outageSync.reconcileOnReconnect(world, reconcilerOf(session)).catch((error) => {
     reportWorldwrightNonFatal('worldwright/outage', error, 'reconcile')
     return { status: 'idle' as const }
   })

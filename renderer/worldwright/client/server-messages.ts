@@ -99,6 +99,7 @@ const corrected = (session: WorldwrightSession, world: WorldwrightSession['world
 
 function settleCommand(session: WorldwrightSession, result: MessageOf<'CommandResult'>): void {
   const { commandId, ok, reason, audioCue = 'protected_buzz', undoCount = 0 } = result
+  session.connection?.unanswered.delete(commandId)
   const { rolledBack } = session.optimisticPieces.resolveCommand(commandId, ok)
   if (rolledBack && session.authoritativeWorld) {
     session.patch(session.showing(projectWorldWithLocalPrediction(session, session.authoritativeWorld)))

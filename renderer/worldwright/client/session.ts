@@ -8,6 +8,7 @@ import { FixedStepClock } from '../sim/fixed-step-clock.ts'
 import { OptimisticPieceTracker } from '../sim/optimistic-pieces.ts'
 import { PlayerPredictor } from '../sim/player-predictor.ts'
 import { RemoteInterpolator } from '../sim/remote-interpolator.ts'
+import type { WorldCommand } from '../world/commands.ts'
 import type { AssetProvenance, PlayerState, WorldSnapshot, WorldState } from '../world/model.ts'
 import { terrainDigest } from '../world/terrain.ts'
 import { findNearestPieceId } from './nearest-piece.ts'
@@ -40,6 +41,8 @@ export interface Connection {
   readonly inviteUrl?: string
   socket?: WebSocket
   retry?: ReturnType<typeof setTimeout>
+  /** Commands that the server has yet to answer, by their ids. */
+  readonly unanswered: Map<string, WorldCommand>
   /** From the last welcome: they let a new socket go on with the old session. */
   resumeToken?: string
   sessionGen: number

@@ -44,6 +44,17 @@ test('the screen follows the game, keeps what is typed, and offers each player w
 
   const { snapshot } = game.state.localWorlds[0] ?? {}
   if (!snapshot) throw new Error('The world was not saved.')
+
+  const bob = { actorId: 'bob', displayName: 'Bob', pubKey: '', role: 'builder' as const, joinedAtMs: 0 }
+  game.applyCustomContentSnapshot({ ...snapshot, members: [...snapshot.members, bob] })
+  await page.getByRole('button', { name: 'Ban and undo' }).dblClick()
+  const ban = page.getByRole('button', { name: 'Ban Bob and undo?' })
+  await expect.element(ban).toBeVisible()
+  expect(game.state.world.bans.size).toBe(0)
+  await expect.poll(() => ban.element().closest('[aria-disabled]')).toBeNull()
+  await ban.click()
+  expect([...game.state.world.bans.keys()]).toEqual(['bob'])
+
   const manifest = { ...snapshot.manifest, ownerActorId: 'somebody-else' }
   const players = snapshot.players.map((player) => ({ ...player, role: 'builder' as const }))
   game.applyCustomContentSnapshot({ ...snapshot, manifest, players })

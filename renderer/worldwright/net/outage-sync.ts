@@ -2,7 +2,7 @@ import { Schema } from 'effect'
 import { textOf } from '#shared/json/fields.ts'
 import { applyWorldCommand, type WorldCommand } from '../world/commands.ts'
 import { migrateWorldSnapshot } from '../world/migration.ts'
-import type { WorldSnapshot } from '../world/model.ts'
+import type { WorldSnapshot, WorldState } from '../world/model.ts'
 import { stateOfSnapshot, worldStateToSnapshot } from '../world/snapshot.ts'
 import { askServer, worldPath } from './http.ts'
 import { OfflineDeltaQueueStore, type OutageQueueEntry } from './outage-queue.ts'
@@ -92,9 +92,13 @@ export class OutageSyncController {
     return this.#conflict
   }
 
-  /** Rejected when the server can't be asked or answers nothing useful; the edits stay. */
-  async reconcileOnReconnect(worldId: string, reconciler: Reconciler): Promise<ReconcileOutcome> {
-    const commands = await this.#queue.list(worldId)
+  /** For a world as the server has it. Rejected when that can't be asked or answers nothing useful; the edits stay. */
+  async reconcileOnReconnect({ manifest, pieces }: WorldState, reconciler: Reconciler): Promise<ReconcileOutcome> {
+    const { worldId } = manifest
+    const queued = await this.#queue.list(worldId)
+    const commands = stillToDo(queued, pieces)
+    const done = queued.filter((entry) => !commands.includes(entry))
+    if (done.length > 0) await this.#queue.remove(worldId, done)
     const [first] = commands
     if (!first) return { status: 'idle' }
     const { baseRev } = first
@@ -139,6 +143,15 @@ export class OutageSyncController {
     await this.#queue.remove(worldId, commands)
     this.#conflict = undefined
   }
+}
+
+/** Of some edits only the answer was lost: their pieces stand there already, or are gone. */
+function stillToDo(entries: readonly OutageQueueEntry[], pieces: WorldState['pieces']): readonly OutageQueueEntry[] {
+  const standing = new Set(pieces.keys())
+  return entries.filter(({ command }) => {
+    if (command.kind === 'BreakPiece') return standing.delete(command.pieceId)
+    return command.kind !== 'PlacePiece' || (!standing.has(command.pieceId) && standing.add(command.pieceId))
+  })
 }
 
 async function requestReconcile(

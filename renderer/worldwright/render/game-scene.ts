@@ -109,6 +109,7 @@ export class GameScene {
       entity.setPosition(player.x, player.y, player.z)
       entity.setRotation(0, player.yaw, 0)
       entity.setTint(...playerTint(player, me))
+      if (player.actorId !== me) entity.setScale(...OTHERS_SCALE)
     }
   }
 
@@ -148,6 +149,9 @@ function playerTint({ actorId, role, inReconnectHold }: PlayerState, me: string)
   if (actorId === me) return [0.22, 0.88, 0.96, 1]
   return roleTints[role] ?? [0.24, 0.88, 0.56, 1]
 }
+
+/** Everybody arrives at the same place. There, others would flicker through this player if they were as large. */
+const OTHERS_SCALE: Vec3 = [0.97, 0.97, 0.97]
 
 /** Above and behind the player, looking at their head. */
 function cameraBehind({ world, me, yaw, pitch }: GameView): { position: Vec3; target: Vec3 } {

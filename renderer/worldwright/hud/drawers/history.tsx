@@ -3,7 +3,7 @@ import { Button, Drawer, Empty, Fields, List, Row, ring, Section } from '../bloc
 import { formatRelativeAge, inWords } from '../formats.ts'
 import type { Hud } from '../hud-model.ts'
 import { isManager } from '../who-plays.ts'
-import { BanTile } from './share.tsx'
+import { BanTile } from './ban-tile.tsx'
 
 const SHOWN_ENTRIES = 25
 const SHOWN_BACKUPS = 10
@@ -33,7 +33,7 @@ export const HistoryDrawer = ({ hud }: { hud: Hud }) => {
         {inspectEntries.slice(0, SHOWN_ENTRIES).map(({ seq, undone, summary, actorId, actorName }) => (
           <Row key={seq} ring={undone ? ring.warn('Undone') : ring.settled('Done')} label={inWords(summary)} wraps>
             {manages && !undone && actorId !== world.manifest.ownerActorId && !actorId.startsWith('stream:') && (
-              <BanTile hud={hud} actorId={actorId} label={`Ban ${actorName} and undo`} />
+              <BanTile hud={hud} actorId={actorId} actorName={actorName} label={`Ban ${actorName} and undo`} />
             )}
           </Row>
         ))}

@@ -15,10 +15,9 @@ import { shareLink } from '../copy-text.ts'
 import type { Hud } from '../hud-model.ts'
 import { isManager } from '../who-plays.ts'
 import { AccessGateSection } from './access-gate.tsx'
+import { BanTile } from './ban-tile.tsx'
 import { FamilySection } from './family.tsx'
 import { OpenHoursSection } from './open-hours.tsx'
-
-export const UNDO_MINUTES = 10
 
 /** Who may come in, and what they may do. */
 export const ShareDrawer = ({ hud }: { hud: Hud }) => {
@@ -119,7 +118,7 @@ const Members = ({ hud, manages }: { hud: Hud; manages: boolean }) => {
                   onPress={() => hud.act(({ game }) => game.setMemberRole(actorId, 'co_owner'))}
                 />
               )}
-              {canChange && <BanTile hud={hud} actorId={actorId} label="Ban and undo" />}
+              {canChange && <BanTile hud={hud} actorId={actorId} actorName={displayName} label="Ban and undo" />}
             </Row>
           )
         })}
@@ -127,13 +126,3 @@ const Members = ({ hud, manages }: { hud: Hud; manages: boolean }) => {
     </Section>
   )
 }
-
-/** Shows somebody out, and takes back what they have just done. */
-export const BanTile = ({ hud, actorId, label }: { hud: Hud; actorId: string; label: string }) => (
-  <Tile
-    label={label}
-    icon="trash"
-    hint={`Ban and undo ${UNDO_MINUTES}m`}
-    onPress={() => hud.act(({ game }) => game.banAndUndoActor(actorId, UNDO_MINUTES))}
-  />
-)
