@@ -38,6 +38,7 @@ function needBrowser() {
 
 /** Ends this process with a message when tests could not run. */
 export function needTestPrograms() {
+  if (process.platform !== 'linux') stop('The tests run on Linux only.')
   needBrowser()
   const missing = () => [
     ...Object.keys(testPrograms).filter((program) => !hasTool(program, process.env)),

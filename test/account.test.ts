@@ -102,7 +102,7 @@ test('a login that the cloud has ended is gone at the start, and at the next one
   await expect.poll(text).toContain('Your session has ended.')
   await program.quit()
   await start()
-  await hears('local_only')
+  await hears('signed_out')
 })
 
 test('who has chosen to work locally does so after a restart, and can go back to the account', async () => {

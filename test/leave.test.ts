@@ -30,7 +30,7 @@ test('closing the window ends no agent and no command before the person has agre
   const question = nextWindow()
   window.close()
   const asked = driver((await question).page)
-  await asked.waitFor('body', 'An agent is still at work')
+  await asked.waitFor('body', "An agent hasn't finished")
   const again = nextWindow()
   await asked.click('button') // "Go on"
   const next = await again

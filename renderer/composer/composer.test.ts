@@ -122,6 +122,8 @@ test('a command that needs more words waits for them', () => {
 test.each([
   ['/inf', true],
   ['/infer', false],
+  ['/Comp', true],
+  ['/context', false],
   ['/tbench', true],
   ['/tbench verify', false],
 ])('Enter completes %s: %s', (prompt, picks) => {

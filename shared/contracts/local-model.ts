@@ -295,6 +295,9 @@ export function hasAgentModel({ hardware, qwen4 }: Pick<LocalModelSnapshot, 'har
 export const MODEL_SERVER_MISSING =
   'The model server is missing. Start the program again with a network: that installs it.'
 
+/** Begins why a turn failed that had no model on this machine to answer it. */
+export const NO_LOCAL_MODEL = 'No local model'
+
 export type Qwen4CompanionId = 'qwen4-mtp-q4km' | 'qwen4-mmproj-bf16'
 
 /** A file that adds an ability to a model. */

@@ -103,7 +103,15 @@ interface OfConversation {
 
 /** What happens in turns, and to what they depend on. Pushed to every main window. */
 export type AgentWorkerEvent =
-  | { kind: 'auth'; state: AuthState; accountId: string; email: string; label: string }
+  | {
+      kind: 'auth'
+      state: AuthState
+      accountId: string
+      email: string
+      label: string
+      /** The cloud has ended the session. Nobody has logged in since, or chosen to do without. */
+      hasEnded?: boolean
+    }
   | ({ kind: 'update' } & UpdateState)
   | ({ kind: 'cwd'; cwd: string; recentCwds: readonly string[] } & OfConversation)
   | { kind: 'creditsRefresh' }

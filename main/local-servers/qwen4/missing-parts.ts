@@ -1,4 +1,5 @@
 import { mkdir } from 'node:fs/promises'
+import { NO_LOCAL_MODEL } from '#shared/contracts/local-model.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import type { IncompleteQwen4 } from './paths.ts'
 
@@ -34,5 +35,5 @@ function adviceOf({ namedFile, goneServer, port }: Expected, modelPlace: string 
   if (goneServer) return [`The model server at ${goneServer} has gone: start it again`, ...orPut]
   if (!modelPlace) return [`No model server for this computer: run one at port ${port}`]
   if (namedFile) return [`No model at ${namedFile}: correct VX_QUORLIX_QWEN4_MODEL_PATH`, ...orPut]
-  return [`No local model: ${put}`]
+  return [`${NO_LOCAL_MODEL}: ${put}`]
 }

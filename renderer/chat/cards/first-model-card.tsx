@@ -4,6 +4,7 @@ import { AppMsg } from '../../app/model/messages.ts'
 import { Alert } from '../../ui/controls/alert.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
 import { CopyButton } from '../../ui/primitives/copy-button.tsx'
+import { LinkButton } from '../../ui/primitives/link-button.tsx'
 import { canFetchModels } from './local-model-setup.ts'
 import './local-model.css'
 
@@ -15,8 +16,9 @@ export interface FirstModelCardProps {
   readonly onMessage: (message: AppMsg) => void
 }
 
-/** Where models in the right format can be found. */
-const MODEL_LIST = 'https://huggingface.co/models?library=gguf'
+/** Small chat models in the right format, those that most people use first. */
+const MODEL_LIST =
+  'https://huggingface.co/models?library=gguf&pipeline_tag=text-generation&num_parameters=min:3B,max:6B&sort=downloads'
 
 /** All ways to a first answer, where the program has no model to offer that would run here. */
 export const FirstModelCard = ({ snapshot, busy, error, onMessage }: FirstModelCardProps) => {
@@ -25,46 +27,45 @@ export const FirstModelCard = ({ snapshot, busy, error, onMessage }: FirstModelC
   return (
     <div class="vx-setup-stage" data-testid="app-first-model">
       <section class="vx-setup" aria-label="First model">
-        <h2 class="vx-setup-title">A model is missing</h2>
-        <p class="vx-setup-note">Agents think with a model. Any one of these will do:</p>
-        <Way title="A model file">
+        <h2 class="vx-setup-title">Choose a model</h2>
+        <p class="vx-setup-note">Agents think with one. Any of these ways will do.</p>
+        <Way title="On this computer, for free">
           <p>
-            Any chat model as a GGUF file (
-            <a href={MODEL_LIST} target="_blank" rel="noreferrer">
-              find one
-            </a>
-            ). One with 4 billion parameters needs about 3 GB of memory.
-            {canImport ? ' Import it, or put it into this folder:' : ' Put it into this folder, then ask:'}
+            No graphics card is needed. Download a GGUF file at most half as large as this computer's memory, then{' '}
+            {canImport ? 'import it.' : 'put it into this folder:'}
           </p>
-          <Line text={`${modelsRootDir}/qwen4-35b-a3b`} label="Copy folder" />
-          {error && <Alert color="danger" description={error} testId="app-first-model-error" />}
-          {canImport && (
-            <div class="vx-setup-actions">
+          {!canImport && <Line text={`${modelsRootDir}/qwen4-35b-a3b`} label="Copy folder" />}
+          <div class="vx-setup-actions">
+            <LinkButton href={MODEL_LIST} size="sm" testId="app-first-model-find">
+              Find a model
+            </LinkButton>
+            {canImport && (
               <Button
-                {...wayButton}
+                {...otherButton}
                 disabled={busy}
                 testId="app-home-local-import-primary-btn"
                 onClick={() => onMessage(AppMsg.LocalModelClickedImportGguf())}
               >
                 Import model
               </Button>
-            </div>
-          )}
+            )}
+          </div>
+          {error && <Alert color="danger" description={error} testId="app-first-model-error" />}
+        </Way>
+        <Way title="With a provider's key, or an account">
+          <p>It answers at once, for what it costs there.</p>
+          <div class="vx-setup-actions">
+            <Button {...otherButton} onClick={() => onMessage(AppMsg.RequestedOpenFireworksSettings())}>
+              Add key
+            </Button>
+            <Button {...otherButton} onClick={() => onMessage(AppMsg.RequestedSignInFromLocalOnly())}>
+              Log in
+            </Button>
+          </div>
         </Way>
         <Way title="A server that already runs">
           <p>It speaks the OpenAI chat-completions API. Start the program with its address:</p>
           <Line text={`VX_QUORLIX_QWEN4_URL=http://127.0.0.1:8080 ${startCommand}`} label="Copy command" />
-        </Way>
-        <Way title="A provider's key, or an account">
-          <p>A model elsewhere answers at once, for what it costs there.</p>
-          <div class="vx-setup-actions">
-            <Button {...wayButton} onClick={() => onMessage(AppMsg.RequestedOpenFireworksSettings())}>
-              Add key
-            </Button>
-            <Button {...wayButton} onClick={() => onMessage(AppMsg.RequestedSignInFromLocalOnly())}>
-              Log in
-            </Button>
-          </div>
         </Way>
         <Button
           color="secondary"
@@ -80,8 +81,8 @@ export const FirstModelCard = ({ snapshot, busy, error, onMessage }: FirstModelC
   )
 }
 
-/** No way is better than the others. */
-const wayButton = { color: 'secondary', variant: 'outline', size: 'sm' } as const
+/** Only the first step on this computer stands out. */
+const otherButton = { color: 'secondary', variant: 'outline', size: 'sm' } as const
 
 const Way = ({ title, children }: { title: string; children: ComponentChildren }) => (
   <div class="vx-setup-way">

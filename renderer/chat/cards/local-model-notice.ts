@@ -12,7 +12,14 @@ import { modelDisplayName } from '../../base/model-names.ts'
 import { failureOf } from '../transcript/message-error.tsx'
 import { cleanProgressText } from '../transcript/progress-label.ts'
 import { amountOf, wholePercent } from './local-model-progress.tsx'
-import { canFetchModels, hasStandIn, isOwnModel, runsAnyModel, variantSize } from './local-model-setup.ts'
+import {
+  canFetchModels,
+  hasStandIn,
+  isOwnModel,
+  runsAnyModel,
+  variantSize,
+  wayOfModelFile,
+} from './local-model-setup.ts'
 import type { MessageItem } from './message-menu.tsx'
 import { alertRing, type StatusNotice } from './status-banner.tsx'
 
@@ -209,10 +216,9 @@ function missingNotice({ snapshot, selectedModel, busy, canRetryReply, ways }: S
     }
   }
   if (!snapshot.hardware.probed) return null
-  const folder = (name: string) => `${snapshot.modelsRootDir}/${name}`
   if (runsAnyModel(snapshot, variant) && !(canFetchModels(snapshot) && supported && !variant.isCustom)) {
     // The failed reply has said it.
-    const detail = canRetryReply ? undefined : `Put a GGUF file into ${folder('qwen4-35b-a3b')}`
+    const detail = canRetryReply ? undefined : wayOfModelFile(snapshot)
     const importModel = {
       label: 'Import model',
       testId: 'app-local-composer-import-btn',
@@ -228,7 +234,7 @@ function missingNotice({ snapshot, selectedModel, busy, canRetryReply, ways }: S
   }
   const title = [variant.name, variantSize(variant)].filter(Boolean).join(' · ')
   if (!canFetchModels(snapshot)) {
-    const detail = `Put its file into ${folder(variant.id)}`
+    const detail = `Put its file into ${snapshot.modelsRootDir}/${variant.id}`
     return { ...common, ring: { state: 'idle' }, title, detail, action: toSettings }
   }
   return {

@@ -9,7 +9,13 @@ import { Button } from '../../ui/primitives/button.tsx'
 import { StatusRing, type StatusRingProps } from '../../ui/primitives/status-ring.tsx'
 import { FirstModelCard } from './first-model-card.tsx'
 import { LocalModelProgress } from './local-model-progress.tsx'
-import { type LocalModelSetup, localModelSetup, shortVariantName, variantSize } from './local-model-setup.ts'
+import {
+  canFetchModels,
+  type LocalModelSetup,
+  localModelSetup,
+  shortVariantName,
+  variantSize,
+} from './local-model-setup.ts'
 import { type MessageItem, messageMenu } from './message-menu.tsx'
 import './local-model.css'
 
@@ -19,13 +25,13 @@ export interface LocalModelSetupCardProps {
   readonly onMessage: (message: AppMsg) => void
 }
 
-/** Leads to a model on this machine: what it can run, which file, the download. */
+/** Leads to a model: what this machine can run, which file, the download. Where none can be fetched, all other ways. */
 export const LocalModelSetupCard = ({ model, snapshot, onMessage }: LocalModelSetupCardProps) => {
   const setup = localModelSetup(snapshot, model)
   const { error, needsToken, phase, transfer, variant } = setup
   const { hardware } = snapshot
   const isSupported = phase !== 'probing' && phase !== 'unsupported'
-  if (phase === 'ready_to_import' && !hardware.supported) {
+  if (!canFetchModels(snapshot) || (phase === 'ready_to_import' && !hardware.supported)) {
     return <FirstModelCard snapshot={snapshot} busy={model.localModelActionBusy} error={error} onMessage={onMessage} />
   }
   return (
@@ -93,7 +99,7 @@ type Tell = Pick<LocalModelSetupCardProps, 'onMessage'>
 
 const Title = ({ setup, canChoose, onMessage }: Tell & { setup: LocalModelSetup; canChoose: boolean }) => {
   const { phase, variant, variants } = setup
-  if (phase === 'probing') return <h2 class="vx-setup-title">A model is missing</h2>
+  if (phase === 'probing') return <h2 class="vx-setup-title">Choose a model</h2>
   // An import can be any model, whatever its place is called.
   const name = variant && !variant.isCustom ? shortVariantName(variant.name) : 'Model file'
   return (

@@ -58,6 +58,10 @@ const isMoving = (state: string) => state === 'downloading' || state === 'verify
 /** Whether the program brings models to this machine itself. What does it also tells of sharing them. */
 export const canFetchModels = (snapshot: LocalModelSnapshot | null): boolean => snapshot?.swarmSeeding !== undefined
 
+/** How any model gets here. The folder's name looks as if it had to be that one, so it is told only where nothing else helps. */
+export const wayOfModelFile = (snapshot: LocalModelSnapshot): string =>
+  canFetchModels(snapshot) ? 'Import a GGUF file' : `Put a GGUF file into ${snapshot.modelsRootDir}/qwen4-35b-a3b`
+
 /** The chosen model runs on this machine. */
 export const isOwnModel = (id: string): boolean => isAgentTavikModelId(id) || isQwen4ModelId(id) || isZuzuravModelId(id)
 

@@ -1,5 +1,4 @@
 import { component, set } from '#platform/page/index.ts'
-import { Alert } from '../../ui/controls/alert.tsx'
 import { Icon } from '../../ui/icons/icon.tsx'
 import type { IconName } from '../../ui/icons/icon-paths.ts'
 import { Button } from '../../ui/primitives/button.tsx'
@@ -9,6 +8,7 @@ import { ElicitationBody } from './mcp-elicitation-body.tsx'
 import { Event, type McpElicitationCardShape, Msg } from './mcp-elicitation-shape.ts'
 import { checkValues, initialValues } from './mcp-elicitation-values.ts'
 import { safeExternalUrl } from './question-answers.ts'
+import { RequestError } from './request-error.tsx'
 import './cards.css'
 import './mcp-elicitation.css'
 
@@ -82,11 +82,11 @@ export const McpElicitationCard = component<McpElicitationCardShape>('McpElicita
           >
             <div class="vx-request-body">
               <p>{message}</p>
-              {error && <Alert color="danger" description={error} />}
               <ElicitationBody model={model} props={props} disabled={isLocked(props)} send={send} />
             </div>
             <Actions
               props={props}
+              error={error}
               acceptLabel={acceptLabel(model, props)}
               onCancel={() => send(Msg.ClickedCancel())}
               onDecline={() => send(Msg.ClickedDecline())}
@@ -126,12 +126,13 @@ function acceptLabel({ callbackUrl }: Model, { mode }: Props): string {
 
 interface ActionsProps {
   readonly props: Props
+  readonly error: string | undefined
   readonly acceptLabel: string
   readonly onCancel: () => void
   readonly onDecline: () => void
 }
 
-const Actions = ({ props, acceptLabel, onCancel, onDecline }: ActionsProps) => {
+const Actions = ({ props, error, acceptLabel, onCancel, onDecline }: ActionsProps) => {
   const { mode, url, submitting } = props
   const disabled = isLocked(props)
   // A sign-in may go without an address, a visit may not.
@@ -139,6 +140,7 @@ const Actions = ({ props, acceptLabel, onCancel, onDecline }: ActionsProps) => {
   const quiet = { color: 'secondary', variant: 'ghost', size: 'sm', disabled } as const
   return (
     <div class="vx-request-actions">
+      {error && <RequestError error={error} />}
       <Button {...quiet} testId="mcp-elicit-cancel" onClick={onCancel}>
         Cancel
       </Button>

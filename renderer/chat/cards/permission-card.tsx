@@ -97,7 +97,13 @@ export const PermissionCard = ({ permission, wanted, behind = false, submitting,
                   {showHidden(wanted.always)}
                 </Button>
               )}
-              <Button size="sm" disabled={submitting} testId="permission-once" onClick={() => onAnswer('once')}>
+              <Button
+                {...(suppressAlwaysAllowRule && { color: 'secondary', variant: 'outline' })}
+                size="sm"
+                disabled={submitting}
+                testId="permission-once"
+                onClick={() => onAnswer('once')}
+              >
                 Allow once
               </Button>
             </SteadyGroup>

@@ -1,10 +1,10 @@
 import { component, focus, once, set } from '#platform/page/index.ts'
-import { Alert } from '../../ui/controls/alert.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
 import { Card } from '../../ui/primitives/card.tsx'
 import { checkAnswers, initialAnswers, type QuestionAnswers, visibleQuestionFields } from './question-answers.ts'
 import { QuestionFieldView } from './question-field.tsx'
 import { Event, Msg, type QuestionCardShape } from './question-shape.ts'
+import { RequestError } from './request-error.tsx'
 import { RequestHeader } from './request-header.tsx'
 import './cards.css'
 
@@ -84,8 +84,8 @@ export const QuestionCard = component<QuestionCardShape>('QuestionCard', {
                 />
               ))}
             </div>
-            {error && <Alert className="vx-request-error" color="danger" description={error} />}
             <div class="vx-request-actions">
+              {error && <RequestError error={error} />}
               <Button
                 color="secondary"
                 variant="ghost"

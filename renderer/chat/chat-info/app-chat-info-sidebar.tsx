@@ -24,8 +24,14 @@ import { workItems } from './work-items.tsx'
 
 interface SidebarShape {
   props: AppPartProps
-  model: { readonly earlier: EarlierOutputs; readonly tools: ToolsState }
+  model: {
+    readonly earlier: EarlierOutputs
+    readonly tools: ToolsState
+    /** The chat of which all messages are searched for files. */
+    readonly searchedId: string | null
+  }
   messages: {
+    HadTime: { conversationId: string }
     ReadEarlier: { earlier: EarlierOutputs }
     /** Tool servers may stand otherwise than before. */
     ToolsChanged: {}
@@ -38,16 +44,25 @@ const Msg = tagged<SidebarShape['messages']>()
 /** How often one looks whether a server that is being connected has answered. */
 const connectingMs = 2000
 
+/** So many messages are searched for files at once; the others when the chat is in view. */
+const NEWEST = 200
+const othersAfterMs = 300
+
 /** What belongs to the shown conversation. While a reply grows, it has nothing to draw. */
 export const AppChatInfoSidebar = component<SidebarShape>('AppChatInfoSidebar', {
   init: () => ({
     earlier: { conversationId: '', outputs: [] },
     tools: { state: null, connections: [] },
+    searchedId: null,
   }),
-  subscriptions({ tools }, { model: { conversationId, cwd, earlier, mcpConnectors, streaming } }) {
+  subscriptions({ searchedId, tools }, { model }) {
+    const { conversationId, cwd, earlier, mcpConnectors, messages, streaming } = model
     const usesTools = mcpConnectors.some(({ enabled }) => enabled)
     const changed = Msg.ToolsChanged()
     return [
+      messages.length > 0 &&
+        searchedId !== conversationId &&
+        every(`chat/SearchAll:${conversationId}`, othersAfterMs, () => Msg.HadTime({ conversationId })),
       earlier !== '' &&
         earlierOutputs({ conversationId, before: earlier }).as((earlier) => Msg.ReadEarlier({ earlier })),
       usesTools && once(`chat/Tools:${streaming}:${cwd}`, changed),
@@ -57,6 +72,7 @@ export const AppChatInfoSidebar = component<SidebarShape>('AppChatInfoSidebar', 
     ]
   },
   update: {
+    HadTime: (model, { conversationId }) => set(model, { searchedId: conversationId }),
     ReadEarlier: (model, { earlier }) => set(model, { earlier }),
     ToolsChanged: (model, _, { model: { cwd } }) => [
       model,
@@ -64,7 +80,7 @@ export const AppChatInfoSidebar = component<SidebarShape>('AppChatInfoSidebar', 
     ],
     LoadedTools: (model, { tools }) => set(model, { tools }),
   },
-  view: ({ model: { earlier, tools }, props: { model, desktop, onMessage } }) => (
+  view: ({ model: { earlier, searchedId, tools }, props: { model, desktop, onMessage } }) => (
     <Panel
       {...pick(model, shownFields)}
       local={desktop || model.authState === 'local_only'}
@@ -73,7 +89,7 @@ export const AppChatInfoSidebar = component<SidebarShape>('AppChatInfoSidebar', 
       stats={model.messages.findLast(({ stats }) => stats)?.stats}
       contextLimit={chosenContextLimit(model)}
       outputs={allOutputs(
-        outputsOf(model.messages),
+        searchedId === model.conversationId ? outputsOf(model.messages) : newestOutputsOf(model.messages),
         earlier.conversationId === model.conversationId ? earlier.outputs : none,
       )}
       tools={tools}
@@ -88,6 +104,7 @@ export const AppChatInfoSidebar = component<SidebarShape>('AppChatInfoSidebar', 
 
 const none: readonly never[] = []
 const outputsOf = derive(collectMessageOutputs)
+const newestOutputsOf = derive((messages: AppModel['messages']) => collectMessageOutputs(messages.slice(-NEWEST)))
 const allOutputs = derive((loaded: readonly ChatInfoOutputItem[], earlier: readonly ChatInfoOutputItem[]) =>
   uniqueByName([...loaded, ...earlier]),
 )
@@ -214,7 +231,7 @@ function connectorsOf(props: PanelProps): Partial<ChatInfoSidebarProps> {
   return {
     connectors: enabled.map(({ id, name }) => ({
       id,
-      name,
+      name: tools.state?.servers.find((server) => server.id === id)?.displayName ?? name,
       provider: 'custom_mcp',
       standing: standingOf(id, tools),
       onSelect: openSettings,

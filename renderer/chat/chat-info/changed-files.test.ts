@@ -13,7 +13,7 @@ const did = (command: string, more: Partial<ActivityItem> = {}): ActivityItem =>
   ...more,
 })
 
-test('each file is listed once: the changed ones, then those that were named last', () => {
+test('the changed files are listed, then others that were named last, each once', () => {
   const image = { id: 'i', name: 'Shot.png', mimeType: 'image/png' as const, data: '' }
   const messages = [
     message('1', 'user', 'See', { attachments: [image] }),
@@ -34,9 +34,21 @@ test('each file is listed once: the changed ones, then those that were named las
   )
   expect(files.map(({ path, kind }) => `${path} ${kind}`)).toEqual([
     'src/a.ts code',
+    'b/a.TS code',
     'new/plan.md doc',
     'Shot.png image',
   ])
+})
+
+test('changed files that share a name are told apart by their folders', () => {
+  const paths = ['index.ts', 'api/src/index.ts', 'web/src/Index.ts', 'web/main.ts']
+  expect(
+    listedFiles(
+      paths.map((path) => change(path)),
+      [],
+      '',
+    ).map(({ name }) => name),
+  ).toEqual(['index.ts', 'api/src/index.ts', 'web/src/Index.ts', 'main.ts'])
 })
 
 test('files that share a name count too', () => {

@@ -9,7 +9,13 @@ import { Row } from '../../ui/controls/rows/row.tsx'
 import { AdvancedSettingsBlock, SettingsSection } from '../../ui/controls/rows/settings-section.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
 import { LocalModelProgress } from '../cards/local-model-progress.tsx'
-import { canFetchModels, localModelSetup, runsHere, shortVariantName } from '../cards/local-model-setup.ts'
+import {
+  canFetchModels,
+  localModelSetup,
+  runsHere,
+  shortVariantName,
+  wayOfModelFile,
+} from '../cards/local-model-setup.ts'
 import { messageMenu } from '../cards/message-menu.tsx'
 import type { AppPartProps } from '../shell/app-part.ts'
 import { Choice } from './choice.tsx'
@@ -191,7 +197,8 @@ const ComeIntoView = port('settings/ComeIntoView', (notice) => {
   if (notice.closest('main')?.scrollTop) notice.scrollIntoView({ block: 'nearest' })
 })
 
-function deviceTexts({ hardware, modelsRootDir, qwen4 }: LocalModelSnapshot) {
+function deviceTexts(snapshot: LocalModelSnapshot) {
+  const { hardware, qwen4 } = snapshot
   // Whichever model is chosen.
   if (qwen4?.server.state === 'ready') return { title: 'Model server', subtitle: `Runs at ${qwen4.server.baseUrl}` }
   if (hardware.supported) {
@@ -200,9 +207,7 @@ function deviceTexts({ hardware, modelsRootDir, qwen4 }: LocalModelSnapshot) {
   const ownServer = qwen4?.server.baseUrl
   if (ownServer) return { title: 'No model server', subtitle: `Nothing answers at ${ownServer}` }
   // Its server takes any model, and does without a GPU.
-  if (qwen4?.binaryAvailable) {
-    return { title: 'No local model', subtitle: `Put a GGUF file into ${modelsRootDir}/qwen4-35b-a3b` }
-  }
+  if (qwen4?.binaryAvailable) return { title: 'No local model', subtitle: wayOfModelFile(snapshot) }
   return { title: "This device can't run local models.", subtitle: hardware.reason }
 }
 

@@ -16,18 +16,19 @@ export const SettingsView = (props: AppPartProps) => {
     <Port of={ScreenKeys} on={close}>
       <main class="vx-settings" aria-label="Settings" tabIndex={-1} data-testid="app-settings">
         <div class="vx-settings-column">
-          <Button
-            color="secondary"
-            variant="ghost"
-            size="sm"
-            className="vx-settings-back"
-            testId="app-settings-close"
-            attrs={{ title: 'Back (Esc)' }}
-            onClick={close}
-          >
-            <Icon name="arrow-left" />
-            Back
-          </Button>
+          <div class="vx-settings-back">
+            <Button
+              color="secondary"
+              variant="ghost"
+              size="sm"
+              testId="app-settings-close"
+              attrs={{ title: 'Back (Esc)' }}
+              onClick={close}
+            >
+              <Icon name="arrow-left" />
+              Back
+            </Button>
+          </div>
           {settingsSections.map((Section) => (
             <Section key={settingsSections.indexOf(Section)} {...props} />
           ))}

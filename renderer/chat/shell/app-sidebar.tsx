@@ -73,7 +73,7 @@ function creditsOf(model: AppModel): string | undefined {
   return isOwnModel(selectedModel) && !isPaidElsewhere ? '$0.00' : undefined
 }
 
-interface ThreadsProps extends ConversationsToSort {
+interface ThreadsProps extends Omit<ConversationsToSort, 'nowMs'> {
   readonly states: ChatStates
   readonly placeId: string | undefined
   readonly open: boolean
@@ -136,7 +136,7 @@ const inOrderOf = (seen: ReadonlyMap<string, number>, conversations: readonly Co
 
 const ThreadList = (props: ThreadsProps & { readonly onPointer: (isThere: boolean) => void }) => {
   const { localOnly, loading, onMessage, searchOpen, update } = props
-  const { pinned, folders, recent, remainingOlder } = sortConversations(props)
+  const { pinned, folders, recent, remainingOlder } = sortConversations({ ...props, nowMs: Date.now() })
   const item = (conversation: ConversationSummary) => threadItem(conversation, props)
   const isSearch = props.query.trim() !== ''
   const named = isSearch ? [...pinned, ...folders.flatMap(({ threads }) => threads), ...recent] : []

@@ -1,6 +1,9 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { set } from '#platform/page/index.ts'
 import { play, Stage, show } from '#platform/page/stage.fixture.tsx'
+import { decodeLocalModelSnapshot } from '#shared/contracts/local-model.ts'
+import type { AppModel } from '../../app/model/app-model.ts'
 import { AppMsg } from '../../app/model/messages.ts'
 import { addPrompt } from '../../app/model/transcript.ts'
 import { local, message } from '../../app/update/tell.fixture.ts'
@@ -30,6 +33,39 @@ test.each([
   const all = ['app-auth-checking', 'app-login-gate', 'login-email-input', 'app-local-only-btn', 'app-sidebar']
   const visible = [...all, 'app-input', 'app-model-trigger'].filter((testId) => find(testId)?.checkVisibility())
   expect(visible).toEqual(shown)
+})
+
+test.each([false, true])('Escape leaves the login, but not when the session has ended: %s', async (sessionHasEnded) => {
+  const answers = {
+    LoginClickedUseLocally: (model: AppModel) => set(model, { authState: 'local_only' }),
+  }
+  open({ authState: 'signed_out', sessionHasEnded }, { answers })
+  expect(find('login-info')?.textContent).toBe(sessionHasEnded ? 'Your session has ended.' : undefined)
+  await userEvent.click(find('login-email-input')!)
+  await userEvent.keyboard('ada{Escape}')
+  expect(find('app-login-gate') === null).toBe(!sessionHasEnded)
+})
+
+test('who asks before there is a model still sees the ways to one, until there is', async () => {
+  const errorText = 'No local model: put a GGUF file into /models'
+  const localModel = (installed: boolean) =>
+    decodeLocalModelSnapshot({
+      hardware: { probed: true },
+      variants: [{ id: 'q4', name: 'Q4', modelFamily: 'qwen4-35b-a3b' }],
+      qwen4: { supported: false, binaryAvailable: true, installed, server: {} },
+      swarmSeeding: {},
+    })
+  const messages = [message('1', 'user', 'Hi'), message('2', 'assistant', '', { errorText })]
+  await page.viewport(680, 500)
+  const { send } = open({ messages, localModel: localModel(false) })
+  expect(find('app-thread')!.contains(find('app-first-model'))).toBe(true)
+  // A small window begins with the failure, not with the last of the ways.
+  await vi.waitFor(() => expect(find('app-thread')!.scrollTop).toBeGreaterThan(0))
+  await vi.waitFor(() => expect(find('app-error')!.getBoundingClientRect().top).toBeGreaterThan(0))
+  expect(find('app-local-download-banner')).toBeNull()
+  send(AppMsg.LocalModelSnapshotReceived({ snapshot: localModel(true)! }))
+  await vi.waitFor(() => expect(find('app-first-model')).toBeNull())
+  expect(find('app-error')!.textContent).toContain('Choose a model, then press Retry.Retry')
 })
 
 test('wherever a person was, the keyboard comes back to the composer', async () => {

@@ -1,4 +1,5 @@
 import { isModalOpen, Port, port } from '#platform/page/index.ts'
+import { NO_LOCAL_MODEL } from '#shared/contracts/local-model.ts'
 import { isOpeningFirst } from '../../app/model/conversations.ts'
 import { AppMsg } from '../../app/model/messages.ts'
 import { canPutBack } from '../../app/model/transcript.ts'
@@ -6,9 +7,9 @@ import { workingDirLabel } from '../../composer/pickers/working-dir-label.ts'
 import { FollowThreadEnd } from '../../session/follow-thread.ts'
 import { Button } from '../../ui/primitives/button.tsx'
 import { LoadingRing } from '../../ui/primitives/status-ring.tsx'
-import { FirstModelCard } from '../cards/first-model-card.tsx'
 import { isModelUnknown, lacksAnyModel, needsLocalModel } from '../cards/local-model-setup.ts'
 import { LocalModelSetupCard } from '../cards/local-model-setup-card.tsx'
+import { failureOf } from '../transcript/message-error.tsx'
 import { Transcript } from '../transcript/transcript.tsx'
 import { WaitingQueue } from '../waiting-queue/waiting-queue.tsx'
 import type { AppPartProps } from './app-part.ts'
@@ -28,8 +29,10 @@ export const ChatCenter = ({ model, desktop, hidden, paneId, onMessage }: ChatCe
   const hasMessages = model.messages.length > 0 || canPutBack(model)
   const isOpening = isOpeningFirst(model)
   const isNew = !hasMessages && !model.loadingConversationId && !isOpening
-  const needsSetup = desktop && isNew && needsLocalModel(model)
-  const needsAnyModel = desktop && isNew && lacksAnyModel(model)
+  const wantsModel = isNew || failureOf(model.messages.at(-1)).startsWith(NO_LOCAL_MODEL)
+  const setup = desktop && wantsModel && (needsLocalModel(model) || lacksAnyModel(model)) && model.localModel && (
+    <LocalModelSetupCard model={model} snapshot={model.localModel} onMessage={onMessage} />
+  )
   const { focusMode, sidebarOpen } = model
   return (
     <Port of={CatchFocus} args={{ focusMode, hidden, paneId, sidebarOpen }}>
@@ -40,6 +43,11 @@ export const ChatCenter = ({ model, desktop, hidden, paneId, onMessage }: ChatCe
               <div class="vx-app-thread" data-testid="app-thread">
                 <div class="vx-transcript">
                   <Transcript model={model} desktop={desktop} send={onMessage} />
+                  {setup && (
+                    <Port of={BeginHere}>
+                      <div class="vx-setup-below">{setup}</div>
+                    </Port>
+                  )}
                 </div>
               </div>
             </Port>
@@ -48,10 +56,8 @@ export const ChatCenter = ({ model, desktop, hidden, paneId, onMessage }: ChatCe
           <div class="vx-app-empty" data-testid="app-conv-loading">
             <LoadingRing size={14} label="Loading chat" />
           </div>
-        ) : needsSetup && model.localModel ? (
-          <LocalModelSetupCard model={model} snapshot={model.localModel} onMessage={onMessage} />
-        ) : needsAnyModel && model.localModel ? (
-          <FirstModelCard snapshot={model.localModel} busy={model.localModelActionBusy} onMessage={onMessage} />
+        ) : setup ? (
+          setup
         ) : isOpening || (desktop && isModelUnknown(model)) ? (
           <div class="vx-app-empty" />
         ) : (
@@ -60,7 +66,7 @@ export const ChatCenter = ({ model, desktop, hidden, paneId, onMessage }: ChatCe
         <div key={`composer-${model.accountGen}`} class="vx-app-composer-wrap">
           <div class="vx-app-composer-col">
             <Requests model={model} onMessage={onMessage} />
-            <ComposerDock model={model} desktop={desktop} setupShown={needsSetup || needsAnyModel} send={onMessage} />
+            <ComposerDock model={model} desktop={desktop} setupShown={Boolean(setup)} send={onMessage} />
             <WaitingQueue model={model} />
           </div>
         </div>
@@ -75,7 +81,7 @@ const Invitation = ({ cwd, onChoose }: { cwd: string; onChoose?: () => void }) =
   const isProject = folder !== '' && folder !== '~'
   return (
     <div class="vx-app-empty">
-      <p data-testid="app-empty">What shall be done{isProject && ` in ${folder}`}?</p>
+      <p data-testid="app-empty">What should we do{isProject && ` in ${folder}`}?</p>
       {!isProject && onChoose && (
         <Button color="secondary" variant="outline" size="sm" testId="app-empty-choose-folder" onClick={onChoose}>
           Choose folder
@@ -91,6 +97,16 @@ interface Layout {
   readonly paneId: string
   readonly sidebarOpen: boolean
 }
+
+/** The thread follows its end. In a small window one would see only the last of all ways to a model. */
+const BeginHere = port('chat/BeginHere', (card) => {
+  const begin = () => card.scrollIntoView({ block: 'start' })
+  // Once the thread has grown by it.
+  let frame = requestAnimationFrame(() => {
+    frame = requestAnimationFrame(begin)
+  })
+  return { detach: () => cancelAnimationFrame(frame) }
+})
 
 /** When what had the focus is out of sight or gone, the person goes on typing here. */
 const CatchFocus = port<never, Layout>('chat/CatchFocus', (main) => {

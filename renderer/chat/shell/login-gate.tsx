@@ -1,4 +1,5 @@
 import type { ComponentChildren } from 'preact'
+import { Port, port } from '#platform/page/index.ts'
 import type { AppModel } from '../../app/model/app-model.ts'
 import { AppMsg } from '../../app/model/messages.ts'
 import { Alert } from '../../ui/controls/alert.tsx'
@@ -17,36 +18,51 @@ export interface LoginGateProps {
 
 /** What a person sees who is neither signed in nor works locally. */
 export const LoginGate = (props: LoginGateProps) => {
-  const { loginError, loginInfo, loginPendingAction, loginScreen } = props.model
+  const { loginError, loginPendingAction, loginScreen, sessionHasEnded } = props.model
+  const loginInfo = props.model.loginInfo ?? (sessionHasEnded && 'Your session has ended.')
+  const canWorkLocally = props.desktop && loginPendingAction === 'none'
+  const workLocally = () => props.onMessage(AppMsg.LoginClickedUseLocally())
   return (
-    <main class="lw-gate" data-testid="app-login-gate">
-      <div class="lw-box">
-        <div class="lw-brand" data-testid="login-brand">
-          <LogoMark variant="glyph" size={28} />
+    // Without the account its chats are hidden: after a session that ended by itself, a slip shouldn't do that.
+    <Port of={EscapeKey} on={() => canWorkLocally && !sessionHasEnded && workLocally()}>
+      <main class="lw-gate" data-testid="app-login-gate">
+        <div class="lw-box">
+          <div class="lw-brand" data-testid="login-brand">
+            <LogoMark variant="glyph" size={28} />
+          </div>
+          <h1 data-testid="login-title">{loginScreen === 'code' ? 'Enter code' : 'Log in'}</h1>
+          {loginError ? (
+            <Alert color="danger" description={loginError} testId="login-error" />
+          ) : (
+            loginInfo && <Alert color="info" description={loginInfo} testId="login-info" />
+          )}
+          {loginScreen === 'code' ? <CodeForm key="code" {...props} /> : <EmailForm key="email" {...props} />}
+          {props.desktop && (
+            <Button
+              color="secondary"
+              variant="ghost"
+              size="sm"
+              disabled={!canWorkLocally}
+              testId="app-local-only-btn"
+              onClick={workLocally}
+            >
+              Use local
+            </Button>
+          )}
         </div>
-        <h1 data-testid="login-title">{loginScreen === 'code' ? 'Enter code' : 'Log in'}</h1>
-        {loginError ? (
-          <Alert color="danger" description={loginError} testId="login-error" />
-        ) : (
-          loginInfo && <Alert color="info" description={loginInfo} testId="login-info" />
-        )}
-        {loginScreen === 'code' ? <CodeForm key="code" {...props} /> : <EmailForm key="email" {...props} />}
-        {props.desktop && (
-          <Button
-            color="secondary"
-            variant="ghost"
-            size="sm"
-            disabled={loginPendingAction !== 'none'}
-            testId="app-local-only-btn"
-            onClick={() => props.onMessage(AppMsg.LoginClickedUseLocally())}
-          >
-            Use local
-          </Button>
-        )}
-      </div>
-    </main>
+      </main>
+    </Port>
   )
 }
+
+/** What is typed stays, so a field needn't be left first. */
+const EscapeKey = port<'pressed'>('chat/EscapeKey', (_, __, emit) => {
+  const hear = ({ defaultPrevented, isComposing, key }: KeyboardEvent) => {
+    if (key === 'Escape' && !isComposing && !defaultPrevented) emit('pressed')
+  }
+  window.addEventListener('keydown', hear)
+  return { detach: () => window.removeEventListener('keydown', hear) }
+})
 
 const EmailForm = ({ model, onMessage }: LoginGateProps) => {
   const pending = model.loginPendingAction
@@ -101,7 +117,7 @@ const CodeForm = ({ model, onMessage }: LoginGateProps) => {
         placeholder="6-digit code"
         ariaLabel="6-digit code"
         testId="login-code-input"
-        attrs={{ autocomplete: 'one-time-code', inputMode: 'numeric', maxLength: 6 }}
+        attrs={{ autocomplete: 'one-time-code', inputMode: 'numeric' }}
         onInput={(value) => onMessage(AppMsg.LoginCodeChanged({ value }))}
       />
       <WideButton type="submit" testId="login-submit-code" {...busy(pending, 'verify')}>

@@ -18,6 +18,7 @@ const project = (id: string, archived = false) => ({ id, name: `Project ${id}`, 
 function sort(conversations: readonly ConversationSummary[], more: Partial<ConversationsToSort> = {}) {
   const sorted = sortConversations({
     conversations,
+    nowMs: 1000 * HOUR,
     projects: [],
     activeProjectId: null,
     expandedProjectIds: [],
@@ -43,6 +44,8 @@ test('the last twelve hours of work are listed, and the open conversation; older
   expect(sort(list, { currentId: 'd' })).toMatchObject({ recent: 'a b d', older: 1 })
   expect(sort(list, { olderRevealed: 10 })).toMatchObject({ recent: 'a b c d', older: 0 })
   expect(sort(list, { query: 'CHAT d' })).toMatchObject({ recent: 'd', older: 0 })
+  const ofWrongClock = conversation('future', -9000)
+  expect(sort([ofWrongClock, ...list])).toMatchObject({ recent: 'future a b', older: 2 })
 })
 
 test('a conversation stands in one place: pinned, in the folder of its project, or among the recent', () => {

@@ -4,6 +4,7 @@ import type { ConversationSummary } from '../../cloud/sync/conversation-summarie
 import { partitionRecentConversations } from './recent-conversations.ts'
 
 export interface ConversationsToSort {
+  readonly nowMs: number
   /** Newest first. */
   readonly conversations: readonly ConversationSummary[]
   readonly projects: AppModel['tp']['projects']
@@ -33,7 +34,7 @@ export interface SortedConversations {
 
 /** Puts what the person looks for where they find it: pinned, in the folder of its project, or among the recent. */
 export function sortConversations(given: ConversationsToSort): SortedConversations {
-  const { conversations, activeProjectId, currentId, expandedProjectIds, olderRevealed } = given
+  const { conversations, activeProjectId, currentId, expandedProjectIds, nowMs, olderRevealed } = given
   const query = given.query.trim().toLowerCase()
   const holdsQuery = (text: string) => text.toLowerCase().includes(query)
   const matches = conversations.filter((conversation) =>
@@ -57,8 +58,8 @@ export function sortConversations(given: ConversationsToSort): SortedConversatio
 
   const loose = unpinned.filter(({ projectId }) => !projects.some(({ id }) => id === projectId))
   const { visible, remainingOlder } = partitionRecentConversations(loose, {
-    // Counted back from the person's last work, so that it is still there after a weekend.
-    nowMs: conversations[0]?.updatedMs ?? 0,
+    // Counted back from the person's last work, so that it is still there after a weekend. A clock may have been wrong.
+    nowMs: conversations.find(({ updatedMs }) => updatedMs <= nowMs)?.updatedMs ?? 0,
     olderRevealed,
     activeId: currentId,
     bypassCutoff: query !== '',

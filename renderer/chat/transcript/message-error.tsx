@@ -1,3 +1,4 @@
+import { NO_LOCAL_MODEL } from '#shared/contracts/local-model.ts'
 import { isTurnRefusal } from '#shared/text/turn-refusals.ts'
 import type { AppMessage } from '../../app/model/transcript.ts'
 import { extractErrorText } from '../../base/error-text.ts'
@@ -64,6 +65,7 @@ export function failureOf(message: AppMessage | undefined): string {
 
 /** What a person calls it that the system has other words for. */
 const plainWords: readonly [said: RegExp, meant: string][] = [
+  [new RegExp(`^${NO_LOCAL_MODEL}`), 'Choose a model, then press Retry.'],
   [/^terminated\b|other side closed|socket hang up/, 'The connection to the model was lost.'],
   [
     /\b(ECONNREFUSED|ECONNRESET|ENOTFOUND|EAI_AGAIN|EHOSTUNREACH|ENETUNREACH|ETIMEDOUT)\b/,

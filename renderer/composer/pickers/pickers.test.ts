@@ -54,6 +54,8 @@ test.each([
   ['', 'Choose folder', ''],
   ['/Users/ada', '~', '~'],
   ['/Users/ada/src/app', 'app', '~/src/app'],
+  ['/root', '~', '~'],
+  ['/var/home/ada/src', 'src', '~/src'],
   ['/homes/ada/', 'ada', '/homes/ada/'],
   ['c:/', 'C:\\', 'c:/'],
   ['C:\\Users\\ada\\work\\', 'work', '~/work'],

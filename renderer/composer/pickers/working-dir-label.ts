@@ -1,4 +1,4 @@
-const home = /^(?:\/(?:Users|home)\/[^/]+|[a-z]:[\\/]Users[\\/][^\\/]+)(?=[\\/]|$)/i
+const home = /^(?:\/root|\/(?:Users|(?:var\/)?home)\/[^/]+|[a-z]:[\\/]Users[\\/][^\\/]+)(?=[\\/]|$)/i
 
 /** A folder's name, as it stands on a button. */
 export function workingDirLabel(path: string): string {

@@ -4,6 +4,7 @@ import { LOOSE_MATCH } from '../suggest/score-match.ts'
 import { searchComposerSuggestions } from '../suggest/search.ts'
 import { detectComposerTrigger } from '../suggest/trigger.ts'
 import type { ComposerTrigger, SuggestionItem } from '../suggest/types.ts'
+import { runsWhenPicked } from './page-commands.ts'
 
 /** The suggestions that are shown, and which of them is highlighted. */
 export interface Popover {
@@ -25,9 +26,15 @@ export function openPopover(model: ComposerModel, props: ComposerProps): Popover
   const index = Math.min(mentionIndex ?? 0, items.length - 1)
   const item = items[index]
   if (!item) return null
-  const isMeant = (mentionIndex !== null || item.score < LOOSE_MATCH) && completionOf(item) !== trigger.query
+  const isMeant = (mentionIndex !== null || isLikely(item, trigger.query)) && completionOf(item) !== trigger.query
   return { trigger, items, index, enterPicks: isMeant && (item.kind !== 'slash' || trigger.atPromptStart) }
 }
+
+/** What runs at once has to be named: `/context` isn't `/compact`, whose description has that word. */
+const isLikely = (item: SuggestionItem, query: string) =>
+  item.kind === 'slash' && runsWhenPicked(item.command)
+    ? item.command.includes(query.toLowerCase())
+    : item.score < LOOSE_MATCH
 
 /** What a command would be when it was picked. Once it is typed in full, Enter has something better to do. */
 function completionOf(item: SuggestionItem): string | null {

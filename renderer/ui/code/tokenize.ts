@@ -21,7 +21,8 @@ export function tokenizeCodeLine(line: string, language = ''): readonly CodeToke
     else if (text) tokens.push({ kind, text })
   }
 
-  const { pattern, hasKeys } = syntaxes[commentSyntaxFor(language)]
+  const syntax: Syntax = syntaxes[commentSyntaxFor(language)]
+  const { pattern, hasKeys, isShell } = syntax
   const [lead = '', ...key] = (hasKeys && /^(\s*(?:-\s+)?)([\w.-]+)(\s*:)/.exec(line)) || []
   add('plain', key[0])
   add('keyword', key[1])
@@ -30,7 +31,7 @@ export function tokenizeCodeLine(line: string, language = ''): readonly CodeToke
   pattern.lastIndex = end
   for (const { 0: text, index, groups = {} } of line.matchAll(pattern)) {
     add('plain', line.slice(end, index))
-    add(groups.word ? wordKind(text) : (tokenKinds.find((kind) => groups[kind]) ?? 'plain'), text)
+    add(groups.word ? wordKind(text, isShell) : (tokenKinds.find((kind) => groups[kind]) ?? 'plain'), text)
     end = index + text.length
   }
   add('plain', line.slice(end))
@@ -39,39 +40,56 @@ export function tokenizeCodeLine(line: string, language = ''): readonly CodeToke
 
 const tokenKinds = ['string', 'number', 'comment'] as const
 
-const wordKind = (word: string): CodeTokenKind =>
-  keywords.has(word) ? 'keyword' : types.has(word) || /^[A-Z].*[a-z]/.test(word) ? 'type' : 'plain'
+function wordKind(word: string, isShell = false): CodeTokenKind {
+  if (keywords.has(word)) return 'keyword'
+  // What begins with a capital there is a file or a message.
+  return !isShell && (types.has(word) || /^[A-Z].*[a-z]/.test(word)) ? 'type' : 'plain'
+}
 
-const code = [
-  /(?<string>(["'`])(?:\\.?|(?!\2)[^\\])*(?:\2|$))/u,
+const words = [
   /(?<![\p{L}\d_$])(?<number>(?:0[xXbBoO][\da-fA-F_]*|\d[\d_]*(?:\.\d[\d_]*)?(?:[eE][+-]?\d+)?)n?)/u,
   /(?<word>[\p{L}_$][\p{L}\d_$]*)/u,
 ]
+const code = [/(?<string>(["'`])(?:\\.?|(?!\2)[^\\])*(?:\2|$))/u, ...words]
+/** Here a lifetime begins as a character does: `&'a str`. */
+const rust = [/(?<string>"(?:\\.?|[^"\\])*(?:"|$)|'(?:\\.[^']*|[^'\\])')/u, ...words]
 const patternOf = (parts: readonly RegExp[]) => new RegExp(parts.map(({ source }) => source).join('|'), 'gu')
 
+interface Syntax {
+  readonly pattern: RegExp
+  readonly hasKeys?: true
+  readonly isShell?: true
+}
+
+const slashComment = /(?<comment>\/\/.*|\/\*.*?(?:\*\/|$))/
 const hashComments = patternOf([...code, /(?<comment>(?<!\S)#.*)/])
 const syntaxes = {
-  slash: { pattern: patternOf([...code, /(?<comment>\/\/.*|\/\*.*?(?:\*\/|$))/]), hasKeys: false },
-  hash: { pattern: hashComments, hasKeys: false },
+  slash: { pattern: patternOf([...code, slashComment]) },
+  rust: { pattern: patternOf([...rust, slashComment]) },
+  hash: { pattern: hashComments },
+  shell: { pattern: hashComments, isShell: true },
   yaml: { pattern: hashComments, hasKeys: true },
-  dash: { pattern: patternOf([...code, /(?<comment>--.*)/]), hasKeys: false },
-  none: { pattern: patternOf(code), hasKeys: false },
-}
+  dash: { pattern: patternOf([...code, /(?<comment>--.*)/]) },
+  none: { pattern: patternOf(code) },
+} satisfies Record<string, Syntax>
 export type CommentSyntax = keyof typeof syntaxes
 
 /** How comments are written in a language, or in the file at a path. */
 export function commentSyntaxFor(language: string): CommentSyntax {
-  const name = language.trim().toLowerCase()
-  return commentSyntaxes.get(name.slice(name.lastIndexOf('.') + 1)) ?? 'slash'
+  const [name = ''] = /[^/\\]*$/.exec(language.trim().toLowerCase()) ?? []
+  return commentSyntaxes.get(name) ?? commentSyntaxes.get(name.slice(name.lastIndexOf('.') + 1)) ?? 'slash'
 }
 
 const commentSyntaxes = new Map(
   Object.entries({
+    rust: 'rs rust',
     yaml: 'yaml yml',
-    hash: 'py python sh bash zsh shell toml rb ruby dockerfile makefile env ini conf',
+    shell: 'sh bash zsh shell fish ps1 psm1 psd1 powershell',
+    hash: `py python toml rb ruby gemfile rakefile ex exs elixir cmake cmakelists.txt dockerfile makefile env ini conf
+      properties`,
     dash: 'sql lua hs',
     none: 'md mdx markdown txt text',
-  }).flatMap(([syntax, names]) => names.split(' ').map((name) => [name, syntax as CommentSyntax] as const)),
+  }).flatMap(([syntax, names]) => names.split(/\s+/).map((name) => [name, syntax as CommentSyntax] as const)),
 )
 
 /** Of all languages together: what is a keyword in one is seldom another's name. */

@@ -36,8 +36,11 @@ export interface ListedInCloud {
 
 /** The conversations that this computer keeps. */
 export interface ConversationCalls {
-  /** The newest and all pinned ones; with `after` those that follow on the list. */
-  ideListLocalConversations(said: { after?: LocalConversationPlace }): {
+  /**
+   * The newest and all pinned ones; with `after` those that follow on the list. `withCloud` adds what the account has on
+   * other devices.
+   */
+  ideListLocalConversations(said: { after?: LocalConversationPlace; withCloud?: boolean }): {
     conversations: readonly LocalConversation[]
     hasMore: boolean
   }
@@ -56,11 +59,11 @@ export interface ConversationCalls {
   ideUpdateLocalConversation(said: { id: string; title?: string; pinned?: boolean; archived?: boolean }): void
   /**
    * Lets agents find what an account has on other devices, and with `listed` nothing else of it. When it isn't signed in
-   * here, all such are forgotten.
+   * here, all such are forgotten. `withoutText` are those of the given ones of which more was said than is known here.
    */
   ideSyncCloudConversations(said: {
     accountId: string
     conversations: readonly CloudConversation[]
     listed?: ListedInCloud
-  }): void
+  }): { withoutText: readonly string[] }
 }

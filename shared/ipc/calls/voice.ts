@@ -46,6 +46,7 @@ export interface DictationCalls {
    * `requestPartial` asks for comes later, as an event.
    */
   dictationChunk(said: { sessionId: string; pcmBase64: string; requestPartial?: boolean }): { readonly partial: string }
+  /** A failure, too, brings as `text` what was understood so far. */
   dictationStop(said: { sessionId?: string }): { readonly text: string; readonly result: Transcript | null }
   dictationCancel(said: { sessionId?: string }): void
   dictationTranscribeWav(said: {

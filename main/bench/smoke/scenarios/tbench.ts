@@ -43,7 +43,8 @@ export async function runTBenchSmoke(host: SmokeHost, page: SmokePage, { tbenchT
 
 async function practise(host: SmokeHost, page: SmokePage, taskSlug: string, video: PageVideo | null) {
   await show(video, 'initial-shell')
-  const completed = await completeCommand(page, taskSlug, video)
+  const { error, ...completed } = await completeCommand(page, taskSlug, video)
+  if (error) return { ok: false, taskSlug, ...completed, ...nothingRun, error }
   const begin = Date.now()
   const running = say(page, `/tbench ${taskSlug}`, longestPracticeMs, {
     late: 'timed_out_waiting_for_turn',
@@ -70,16 +71,30 @@ async function practise(host: SmokeHost, page: SmokePage, taskSlug: string, vide
     statusCommandOk: says(status, 'Active Terminal-Bench Session'),
     stopCommandCleanedUpContainer: says(stop, 'Stopped Terminal-Bench container') && activeContainersAfterStop === 0,
   }
+  const ok = run.err === null && [...Object.values(checks), ...seen.map(([, isSeen]) => isSeen)].every(Boolean)
   return {
-    ok: run.err === null && [...Object.values(checks), ...seen.map(([, isSeen]) => isSeen)].every(Boolean),
+    ok,
     taskSlug,
     ...checks,
     containerStagesRenderedInTranscript: Object.fromEntries(seen),
     verifierReward: reward === undefined ? null : Number(reward),
     activeContainersAfterStop,
     transcriptPreview: transcript.slice(-1400),
-    error: run.err,
+    error: run.err ?? (ok ? null : 'tbench_e2e_failed'),
   }
+}
+
+/** What the record says when the task was never begun. */
+const nothingRun = {
+  selectedModelSwitchedToAgentTavik: false,
+  agentTavikExecutedToolsInContainer: false,
+  verifierPassed: false,
+  statusCommandOk: false,
+  stopCommandCleanedUpContainer: false,
+  containerStagesRenderedInTranscript: Object.fromEntries(Object.keys(stages).map((stage) => [stage, false])),
+  verifierReward: null,
+  activeContainersAfterStop: 0,
+  transcriptPreview: '',
 }
 
 /** Since then, and not only the steps of the command itself. */
@@ -108,12 +123,23 @@ const says = ({ reply }: Turn, text: string) => reply?.includes(text) === true
 
 /** Types the beginning of the command and of the task's name, and lets the composer write the rest. */
 async function completeCommand(page: SmokePage, slug: string, video: PageVideo | null) {
-  await type(page, '/tbench', video)
-  const slashPopoverFoundTBench = await offers(page, '/tbench')
+  const seen = {
+    slashPopoverFoundTBench: false,
+    runNameAutocompleteFoundTasks: false,
+    autocompletedTaskCount: 0,
+    runNameTabCompletedTarget: false,
+  }
+  if (!(await page.has('app-input', patienceMs))) {
+    return { ...seen, error: 'missing composer input after login check' }
+  }
+  if (!(await type(page, '/tbench', video))) return { ...seen, error: 'slash_step_failed' }
+  seen.slashPopoverFoundTBench = await offers(page, '/tbench')
   await show(video, 'tbench-slash-popover')
+  if (!(await page.has('app-input'))) return { ...seen, error: 'missing app-input before Tab' }
   await page.press('Tab')
   const tasks = `document.querySelectorAll('[data-testid="composer-mention-option"][data-mention-kind="tbench-task"]')`
-  const autocompletedTaskCount = (await page.until<number>(`${tasks}.length`, patienceMs)) ?? 0
+  seen.autocompletedTaskCount = (await page.until<number>(`${tasks}.length`, patienceMs)) ?? 0
+  seen.runNameAutocompleteFoundTasks = seen.autocompletedTaskCount > 0
   await show(video, 'tbench-runs-catalog-popover')
   await type(page, `/tbench ${slug.slice(0, Math.max(3, slug.length - 2))}`, video)
   await offers(page, slug)
@@ -121,22 +147,17 @@ async function completeCommand(page: SmokePage, slug: string, video: PageVideo |
   await page.press('Tab')
   const written = `((field) => (field.value ?? field.textContent).trim())(${element('app-input')})`
   const isWritten = `${written} === ${JSON.stringify(`/tbench ${slug}`)}`
-  const runNameTabCompletedTarget = (await page.until(isWritten, patienceMs)) !== null
-  const runNameAutocompleteFoundTasks = autocompletedTaskCount > 0
-  return {
-    slashPopoverFoundTBench,
-    runNameAutocompleteFoundTasks,
-    autocompletedTaskCount,
-    runNameTabCompletedTarget,
-  }
+  seen.runNameTabCompletedTarget = (await page.until(isWritten, patienceMs)) !== null
+  return { ...seen, error: null }
 }
 
-async function type(page: SmokePage, text: string, video: PageVideo | null): Promise<void> {
+/** Tells whether it could. */
+async function type(page: SmokePage, text: string, video: PageVideo | null): Promise<boolean> {
   for (let letters = 1; video && letters < text.length; letters++) {
     await page.write(text.slice(0, letters))
     await wait(letterMs)
   }
-  await page.write(text)
+  return page.write(text)
 }
 
 async function show(video: PageVideo | null, moment: string): Promise<void> {

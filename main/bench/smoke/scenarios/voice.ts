@@ -5,6 +5,8 @@ import { element, patienceMs, type SmokePage } from '../smoke-page.ts'
 const longestAnswerMs = 60_000
 const soonMs = 1500
 const promptInput = 'app-voice-prompt-input'
+/** The chat that the assistant starts is to have this one. */
+const chatModel = 'google/gemini-4-neon'
 
 /**
  * A conversation with the voice assistant, in writing, as for a person without a microphone. With `coding` the assistant
@@ -45,7 +47,9 @@ const startsChat =
   'Call start_coding_chat right now with openOnScreen=false and the exact prompt: Reply with the single word VOICE_E2E_OK and do not run any tools. Then call open_view to open that coding chat on screen.'
 
 async function startChat(page: SmokePage) {
-  const before = recordOf((await page.invoke('ideGetState'))?.prefs)?.selectedModel
+  const before = textOf(recordOf((await page.invoke('ideGetState'))?.prefs)?.selectedModel) ?? null
+  const choose = (selectedModel: string) => page.invoke('ideSetPrefs', { selectedModel })
+  if (before !== chatModel) await choose(chatModel)
   await tell(page, startsChat)
   const texts = (testId: string) =>
     `[...document.querySelectorAll('[data-testid="${testId}"]')].map((found) => (found.title || found.textContent).trim())`
@@ -53,8 +57,9 @@ async function startChat(page: SmokePage) {
   await page.until(isOver, longestAnswerMs)
   const asked = await page.run<string[]>(texts('app-user-msg'))
   const answered = await page.run<string[]>(texts('app-reply'))
+  if (before && before !== chatModel) await choose(before)
   return {
-    prevSelectedModel: textOf(before) ?? null,
+    prevSelectedModel: before,
     /** The assistant is still at hand. */
     miniPillVisible: await page.has('composer-voice-bar'),
     msgCount: asked.length + answered.length,

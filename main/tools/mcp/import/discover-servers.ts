@@ -25,12 +25,15 @@ interface Candidate {
 /** The servers that other agents on this computer are configured with. A file that can't be read has none. */
 export function discoverMcpConfigServers(places: AgentPlaces = {}): Omit<DiscoveredMcpServer, 'alreadyManaged'>[] {
   const home = path.resolve(places.homeDir ?? homedir())
+  const open = places.workspaceDir?.trim() && path.resolve(places.workspaceDir.trim())
+  const fillIn = (text: string) =>
+    open ? text.replaceAll(OPEN_PROJECT, () => JSON.stringify(open).slice(1, -1)) : text
   const found = new Map<string, Omit<DiscoveredMcpServer, 'alreadyManaged'>>()
   const seen = new Set<string>()
-  for (const { agent, filePath, read, workspace } of candidates(places, home)) {
+  for (const { agent, filePath, read, workspace } of candidates(places, home, open)) {
     if (seen.has(filePath)) continue
     seen.add(filePath)
-    for (const { project, ...written } of readFile(filePath, read)) {
+    for (const { project, ...written } of readFile(filePath, (text) => read(fillIn(text)))) {
       const definition = withFullPaths(written, project ?? workspace)
       const key = discoveredServerKey(definition)
       const known = found.get(key)
@@ -56,11 +59,11 @@ export function discoverMcpConfigServers(places: AgentPlaces = {}): Omit<Discove
   return [...found.values()]
 }
 
-/** Names what lies in the project in full: the server starts in another folder. */
-function withFullPaths(server: ServerDefinition, project: string | undefined): ServerDefinition {
-  if (!project || server.transport !== 'stdio') return server
+/** Names what lies in the project, or where the server was started, in full: here it starts in another folder. */
+function withFullPaths({ cwd = '', ...server }: ServerDefinition, project = ''): Omit<ServerDefinition, 'cwd'> {
+  if (server.transport !== 'stdio' || !(project || path.isAbsolute(cwd))) return server
   const inFull = (named: string) => {
-    const place = path.resolve(project, named)
+    const place = path.resolve(project, cwd, named)
     const stats = statSync(place, { throwIfNoEntry: false })
     // A folder may have the name of a package.
     return stats?.isFile() || (stats && /^\.|[\\/]/.test(named)) ? place : named
@@ -88,15 +91,18 @@ export function findDelegateHomeMcpConfigs(
   return new Set(names.map((name) => name.trim().toLowerCase()).filter(Boolean))
 }
 
+/** How some agents name the open project in their files. */
+// biome-ignore lint/suspicious/noTemplateCurlyInString: it is written so
+const OPEN_PROJECT = '${workspaceFolder}'
+
 const plain = (text: string) => readServers(parseJsonc(text))
 const withProjects = (text: string) => readServersAndProjects(parseJsonc(text))
 
-function candidates({ workspaceDir, geminiHome, env = process.env }: AgentPlaces, home: string): Candidate[] {
+function candidates({ geminiHome, env = process.env }: AgentPlaces, home: string, workspace = ''): Candidate[] {
   const folder = (variable: string | undefined, usual: string) =>
     path.resolve(variable?.trim() || path.join(home, usual))
   const claude = folder(env.CLAUDE_CONFIG_DIR, '')
   const gemini = folder(geminiHome, '.gemini')
-  const workspace = workspaceDir?.trim() && path.resolve(workspaceDir.trim())
   return [
     { agent: 'claude', filePath: path.join(claude, '.claude.json'), read: withProjects },
     { agent: 'claude', filePath: path.join(home, '.claude.json'), read: withProjects },

@@ -32,7 +32,7 @@ test('servers of other agents are found, each once, without their secrets', () =
   write(
     '.claude.json',
     `\uFEFF{ // "mcpServers": 1
-      "mcpServers": { "docs": { "command": "docs", "args": ["https://a.example//b", "/*"], "env": { "KEY": "secret", "TEAM": "\${TEAM}", }, "colour": 1 }, },
+      "mcpServers": { "docs": { "command": "docs", "args": ["https://a.example//b", "/*"], "env": { "KEY": "secret", "TEAM": "\${TEAM}", "PROXY": "", }, "colour": 1 }, },
       /* "projects" */ "projects": { "${home}/other": { "mcpServers": { "web": { "url": "https://me:word@web.example/mcp" } } } }
     }`,
   )
@@ -57,6 +57,7 @@ test('servers of other agents are found, each once, without their secrets', () =
       env: [
         { name: 'KEY', value: '', sensitive: true },
         { name: 'TEAM', value: '${TEAM}', sensitive: false },
+        { name: 'PROXY', value: '', sensitive: false },
       ],
       valuesToEnter: ['KEY'],
       dropped: ['colour'],
@@ -87,11 +88,21 @@ test('servers of other agents are found, each once, without their secrets', () =
 
 test('a server that lies in the project is named in full', () => {
   const [node, docs, shop] = ['node', path.join(workspaceDir, 'docs'), path.join(home, 'shop')]
-  for (const file of ['project/serve.js', 'project/docs/a.md', 'project/node', 'shop/bin/serve']) write(file, '')
+  const files = ['project/serve.js', 'project/docs/a.md', 'project/node', 'shop/bin/serve', 'shop/lib/run.js']
+  for (const file of files) write(file, '')
   write('project/.mcp.json', { mcpServers: { own: { command: node, args: ['serve.js', './docs', 'docs', '-y'] } } })
   write('.claude.json', { projects: { [shop]: { mcpServers: { shop: { command: './bin/serve' } } } } })
+  const notes = { MEMORY_FILE_PATH: '${workspaceFolder}' }
+  write('.cursor/mcp.json', {
+    mcpServers: {
+      lib: { command: node, args: ['lib/run.js'], cwd: shop },
+      notes: { command: 'notes', args: ['--in=${workspaceFolder}/notes'], env: notes },
+    },
+  })
   expect(discover()).toMatchObject([
     { name: 'shop', command: path.join(shop, 'bin/serve'), args: [] },
+    { name: 'lib', command: node, args: [path.join(shop, 'lib/run.js')] },
+    { name: 'notes', args: [`--in=${workspaceDir}/notes`], valuesToEnter: ['MEMORY_FILE_PATH'] },
     { name: 'own', command: node, args: [path.join(workspaceDir, 'serve.js'), docs, 'docs', '-y'] },
   ])
 })

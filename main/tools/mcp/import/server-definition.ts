@@ -5,6 +5,8 @@ import { isEnvironmentReference } from '../store/environment-reference.ts'
 /** A server as one file defines it. Of secrets only the names are kept. */
 export type ServerDefinition = Omit<DiscoveredMcpServer, 'key' | 'sources' | 'alreadyManaged'> & {
   readonly project?: string
+  /** Where it is started there, and looks for its files. */
+  readonly cwd?: string
 }
 
 /** The `mcpServers` of a configuration file, as most agents write them. */
@@ -45,11 +47,12 @@ function readServer(key: string, value: unknown): ServerDefinition | null {
   return address ? remoteServer(facts, address, valueEntries(entry.headers)) : null
 }
 
-type Facts = Pick<ServerDefinition, 'name' | 'dropped' | 'disabled'>
+type Facts = Pick<ServerDefinition, 'name' | 'dropped' | 'disabled' | 'cwd'>
 
 export const commonFacts = (entry: JsonRecord, knownKeys: readonly string[]) => ({
   dropped: Object.keys(entry).filter((key) => !knownKeys.includes(key)),
   disabled: entry.disabled === true || entry.enabled === false,
+  cwd: trimmedTextOf(entry.cwd),
 })
 
 export const localServer = (
@@ -79,7 +82,8 @@ export const valueEntries = (values: unknown): McpValueEntry[] =>
   Object.entries(recordOf(values) ?? {}).flatMap(([key, value]) => {
     const name = key.trim()
     if (!name || typeof value !== 'string') return []
-    const sensitive = !isEnvironmentReference(value)
+    // What is empty there is no secret, and nobody could type it in.
+    const sensitive = value.trim() !== '' && !isEnvironmentReference(value)
     return [{ name, value: sensitive ? '' : value, sensitive }]
   })
 

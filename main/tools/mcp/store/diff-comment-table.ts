@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import type { DatabaseSync } from 'node:sqlite'
+import { workingFolder } from '../../../base/files/resolve-directory.ts'
 import { sealedColumns } from '../../../memory/sealed-columns.ts'
 import type { CommentFilter, DiffCommentRecord, DiffComments, NewDiffComment } from '../../host/review-comments.ts'
-import { normalizeRepoRoot } from './repo-root.ts'
 import { storeFileName, upsertRow } from './store-tables.ts'
 
 interface CommentRow {
@@ -36,7 +36,7 @@ export class DiffCommentTable implements DiffComments {
     comment: NewDiffComment & { readonly repoRoot: string; readonly prNumber?: number },
   ): DiffCommentRecord {
     const { author = 'agent', line } = comment
-    const repoRoot = normalizeRepoRoot(comment.repoRoot)
+    const repoRoot = workingFolder(comment.repoRoot)
     const row: CommentRow = {
       id: `dcmt_${randomUUID().slice(0, 12)}`,
       repo_root: repoRoot,
@@ -57,7 +57,7 @@ export class DiffCommentTable implements DiffComments {
 
   /** Oldest first; only the open ones, if not said otherwise. */
   listDiffComments({ repoRoot, workspaceId, includeResolved }: CommentFilter = {}): readonly DiffCommentRecord[] {
-    const root = repoRoot === undefined ? null : normalizeRepoRoot(repoRoot)
+    const root = repoRoot === undefined ? null : workingFolder(repoRoot)
     const rows = this.#database
       .prepare(
         `SELECT * FROM ${table}

@@ -118,6 +118,17 @@ test('a server never takes the name of our own tools', () => {
   store.close()
 })
 
+test('servers with names in another script stay two', () => {
+  const store = openStore()
+  for (const name of ['Погода', 'Память'])
+    store.upsertServer({ name, displayName: name, transport: 'stdio', command: name })
+  expect(store.listServers().map(({ displayName }) => displayName)).toEqual(
+    expect.arrayContaining(['Погода', 'Память']),
+  )
+  expect(store.getServerByName('Погода')).toMatchObject({ command: 'Погода', name: expect.stringMatching(/^[\w-]+$/) })
+  store.close()
+})
+
 test('a server is switched off for a project, whatever way leads there', () => {
   const store = openStore()
   const { id: serverId } = store.addFromCatalog('figma').server

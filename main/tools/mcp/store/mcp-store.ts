@@ -1,9 +1,10 @@
-import { randomUUID } from 'node:crypto'
+import { hash, randomUUID } from 'node:crypto'
 import type { DatabaseSync } from 'node:sqlite'
 import { isDeepStrictEqual } from 'node:util'
 import { openOrReplaceDamaged } from '#platform/engine/store/damaged-database.ts'
 import type { McpOAuthSettings, McpServerRecord, McpTransport } from '#shared/contracts/mcp-connector.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
+import { workingFolder } from '../../../base/files/resolve-directory.ts'
 import type { SecretCipher } from '../../../base/settings/desktop-store.ts'
 import type { SecretSlot } from '../../../base/settings/secret-slot.ts'
 import { inTransaction, openPrivateDatabase } from '../../../memory/private-database.ts'
@@ -13,7 +14,6 @@ import { isFormerLinearServer, linearUrl, recommendedMcpCatalog } from './catalo
 import { DiffCommentTable } from './diff-comment-table.ts'
 import { splitSafeRefsAndSecrets } from './environment-reference.ts'
 import { ExternalSessionTable } from './external-session-table.ts'
-import { normalizeRepoRoot } from './repo-root.ts'
 import { type ServerRow, serverRecord } from './server-rows.ts'
 import { ServerSecrets } from './server-secrets.ts'
 import { prepareStoreTables, storeFileName, upsertRow } from './store-tables.ts'
@@ -197,7 +197,7 @@ export class DesktopMcpStore {
   }
 
   setServerEnabledForRepo({ repoRoot, serverId, enabled }: RepoSwitch) {
-    const root = normalizeRepoRoot(repoRoot)
+    const root = workingFolder(repoRoot)
     if (!root) throw new Error('repoRoot is required')
     const key = { repo_root: root, server_id: serverId.trim() }
     const table = 'mcp_server_repository_exclusions'
@@ -212,7 +212,7 @@ export class DesktopMcpStore {
   }
 
   getExcludedServerIdsForRepo(repoRoot: string): ReadonlySet<string> {
-    const root = normalizeRepoRoot(repoRoot)
+    const root = workingFolder(repoRoot)
     const rows = this.#database
       .prepare(
         'SELECT server_id FROM mcp_server_repository_exclusions WHERE repo_root = ? ORDER BY excluded_at_ms, rowid',
@@ -256,10 +256,10 @@ interface RepoSwitch {
 
 /** Becomes the namespace of the server's tools, and is never one of our own. */
 export function normalizeServerName(name: string): string {
-  const namespace = name
-    .trim()
-    .replace(/[^\w-]/g, '-')
-    .toLowerCase()
+  const given = name.trim()
+  // In another script all would be dashes, and one server would take the place of the other.
+  if (given && !/[a-z\d]/i.test(given)) return `server-${hash('sha256', given).slice(0, 6)}`
+  const namespace = given.replace(/[^\w-]/g, '-').toLowerCase()
   return isOwnNamespace(namespace) ? `${namespace}-server` : namespace
 }
 
