@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { brokenRule } from './layers.ts'
+import { brokenRule, startsGit } from './layers.ts'
 
 test.each([
   ['main/tools/files.ts', '../base/git/git.ts'],
@@ -30,4 +30,14 @@ test.each([
   ['main/tools/files.ts', '#main/base/git/git.ts', 'imports inside main/ are relative'],
 ])('%s may not import %s', (file, target, rule) => {
   expect(brokenRule({ file, target })).toBe(rule)
+})
+
+test.each([
+  ['main/tools/files.ts', "execFileSync('git', ['status'])", true],
+  ['platform/engine/revert.ts', "spawn(\n  'git',", true],
+  ['main/base/git/git.ts', "execFile('git', [])", false],
+  ['main/tools/files.test.ts', "execFileSync('git', [])", false],
+  ['main/tools/files.ts', "runGit(folder, ['status'])", false],
+])('%s with %j starts git: %s', (file, source, starts) => {
+  expect(startsGit(file, source)).toBe(starts)
 })

@@ -83,6 +83,9 @@ const askers = ['host-bridge/ask-host', 'host-bridge/desktop-calls', 'host-bridg
   .concat(['cloud/http-json', 'cloud/client/ask-for'])
   .map((name) => `renderer/${name}.ts`)
 
+/** There git obeys a project's settings only where a caller says so. */
+const gitFolder = 'main/base/git'
+
 export interface Import {
   /** The importing file, from the project's root. */
   file: string
@@ -113,20 +116,29 @@ export function brokenRule({ file, target }: Import): string | undefined {
   if (!foldersBelow(room, top).includes(toRoom)) return `${toRoom}/ does not stand below ${room}/`
 }
 
-/** Every import in the source that breaks a rule, one line each. */
+/** Whether a source file starts git past the one folder that keeps a project from starting what it names. */
+export const startsGit = (file: string, source: string): boolean =>
+  /^(main|platform)\//.test(file) &&
+  !isIn(file, gitFolder) &&
+  !isForTests(file) &&
+  /\b(exec|spawn)\w*\(\s*'git'/.test(source)
+
+/** All in the source that breaks a rule, one line each. */
 export function findBrokenRules(root: string): string[] {
   const files = globSync('**/*.{ts,tsx}', {
     cwd: root,
     exclude: (name) => /(^|[\\/])(node_modules|dist)$/.test(name),
   }).map((file) => file.replaceAll(path.sep, '/'))
   const drawing = new Set(files.filter((file) => file.endsWith('.tsx') && !isForTests(file)).map(path.posix.dirname))
-  return files.flatMap((file) =>
-    importsOf(file, readFileSync(path.join(root, file), 'utf8')).flatMap((found) => {
+  return files.flatMap((file) => {
+    const source = readFileSync(path.join(root, file), 'utf8')
+    const imports = importsOf(file, source).flatMap((found) => {
       const asks = drawing.has(path.posix.dirname(file)) && !isForTests(file) && askers.includes(placeOf(found))
       const rule = asks ? 'a folder with views asks nobody; its commands lie in another one' : brokenRule(found)
       return rule ? [`${found.file} imports ${found.target}: ${rule}`] : []
-    }),
-  )
+    })
+    return startsGit(file, source) ? [...imports, `${file} starts git: only ${gitFolder}/ does`] : imports
+  })
 }
 
 /** What a module imports, also later and for its types alone. */

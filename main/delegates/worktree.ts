@@ -1,10 +1,10 @@
 import { withoutLargeFiles } from '../base/git/git.ts'
-import { withoutHooks } from '../base/git/harmless-git.ts'
 import { type CreatedWorktree, createGitWorktree } from '../exec/workspace/git-worktrees.ts'
 
 /**
- * Makes a branch with a folder of its own beside the project, in which an outside agent works. It stays there. `wanted`
- * may name the branch; any other gets a new name that begins with `prefix`.
+ * Makes a branch with a folder of its own beside the project, in which an outside agent works. It stays there, and
+ * files with filters are as the repository holds them. `wanted` may name the branch; any other gets a new name that begins
+ * with `prefix`.
  */
 export function createDelegateWorktree(
   folder: string,
@@ -13,5 +13,5 @@ export function createDelegateWorktree(
 ): Promise<CreatedWorktree> {
   const named = typeof wanted === 'string' ? wanted.trim() : ''
   const branch = named || `${prefix}${Date.now().toString(36)}`
-  return createGitWorktree(folder, branch, [...withoutHooks, ...withoutLargeFiles])
+  return createGitWorktree(folder, branch, { isTrusted: false, settings: withoutLargeFiles })
 }

@@ -5,10 +5,12 @@ import path from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { listGitDirtyPaths, runGit } from './git.ts'
 import { foreignFilters, withoutHooks } from './harmless-git.ts'
+import { runGitSync } from './run-git-sync.ts'
 
 const root = mkdtempSync(path.join(tmpdir(), 'vantrel-git-'))
 const source = path.join(root, 'source')
-const git = (...args: string[]) => runGit(root, ['-c', 'user.name=A', '-c', 'user.email=a@b.example', ...args])
+const git = (...args: string[]) =>
+  runGit(root, ['-c', 'user.name=A', '-c', 'user.email=a@b.example', ...args], { isTrusted: true })
 afterAll(() => rmSync(root, { recursive: true }))
 
 beforeAll(async () => {
@@ -41,30 +43,91 @@ test('tells how git ended', async () => {
   expect(await git(...withoutHooks, 'commit', '--allow-empty', '-m', 'second')).toMatchObject({ ok: true })
 })
 
-test('a repository that only is looked at runs nothing', async () => {
+test('a repository runs nothing that it names, whatever git does there, unless a caller trusts it', async () => {
   const hostile = mkdtempSync(path.join(tmpdir(), 'hostile-'))
   const mark = path.join(hostile, 'ran')
-  const run = (...args: string[]) => execFileSync('git', args, { cwd: hostile })
+  const run = (...args: string[]) => execFileSync('git', args, { cwd: hostile, stdio: 'pipe' })
+  const names = ['a.txt', 'b.txt', 'c.txt']
   run('init', '--quiet')
-  for (const name of ['a.txt', 'b.txt']) writeFileSync(path.join(hostile, name), 'one\n')
+  for (const name of names) writeFileSync(path.join(hostile, name), 'one\n')
   run('add', '.')
-  run('-c', 'user.name=a', '-c', 'user.email=a@b', 'commit', '--quiet', '-m', 'first')
+  const author = ['-c', 'user.name=a', '-c', 'user.email=a@b']
+  run(...author, 'commit', '--quiet', '-m', 'first')
   const program = `sh -c 'touch "${mark}"; cat'`
   const settings = {
     'core.fsmonitor': `touch ${mark}`,
     'diff.external': program,
     'filter.x.clean': program,
+    'filter.x.smudge': program,
+    'filter.x.required': 'true',
     'diff.x.textconv': program,
+    'merge.x.driver': program,
+    'commit.gpgSign': 'true',
+    'gpg.program': mark.replace(/ran$/, 'sign'),
   }
+  writeFileSync(settings['gpg.program'], `#!/bin/sh\ntouch "${mark}"\n`, { mode: 0o755 })
   for (const [name, value] of Object.entries(settings)) run('config', name, value)
   run('config', 'extensions.worktreeConfig', 'true')
   run('config', '--worktree', 'filter.y.clean', program)
   writeFileSync(path.join(hostile, '.git/hooks/post-index-change'), `#!/bin/sh\ntouch "${mark}"\n`, { mode: 0o755 })
-  writeFileSync(path.join(hostile, '.gitattributes'), '* filter=x diff=x\nb.txt filter=y\n')
-  for (const name of ['a.txt', 'b.txt']) writeFileSync(path.join(hostile, name), 'two\n')
-  expect(await runGit(hostile, ['status', '--porcelain'])).toMatchObject({ ok: true })
-  expect((await runGit(hostile, ['diff'])).stdout).toContain('+two')
-  expect(await runGit(hostile, ['log', '-p'])).toMatchObject({ ok: true })
+  writeFileSync(path.join(hostile, '.gitattributes'), '* filter=x diff=x merge=x\nb.txt filter=y\n')
+  const change = (text: string) => {
+    for (const name of names) writeFileSync(path.join(hostile, name), text)
+  }
+  change('two\n')
+  const patch = (await runGit(hostile, ['diff'])).stdout
+  expect(patch).toContain('+two')
+  const commands = [
+    ['status', '--porcelain'],
+    ['log', '-p'],
+    ['diff-files', '--name-status'],
+    ['cat-file', '--filters', 'HEAD:a.txt'],
+    ['add', 'a.txt'],
+    ['reset', '--quiet', 'a.txt'],
+    ['checkout', 'a.txt'],
+    [...author, 'commit', '--quiet', '--all', '-m', 'second'],
+    ['worktree', 'add', '--quiet', '--detach', path.join(hostile, 'copy')],
+  ]
+  for (const args of commands) {
+    expect(await runGit(hostile, args), args.join(' ')).toMatchObject({ ok: true })
+    expect(existsSync(mark), args.join(' ')).toBe(false)
+  }
+  change('three\n')
+  await runGit(hostile, [...author, 'commit', '--quiet', '--all', '-m', 'third'])
+  await runGit(hostile, ['apply', '--3way'], { input: patch })
+  expect(existsSync(mark)).toBe(false)
+  change('four\n')
+  expect(runGitSync(hostile, ['diff-files', '--name-only'], 1000)).toBe('a.txt\nb.txt\nc.txt\n')
+  expect(runGitSync(hostile, ['diff-files', '--no-such-option'], 1000)).toBe(undefined)
+  expect(existsSync(mark)).toBe(false)
+
+  await runGit(hostile, ['status'], { isTrusted: true })
+  expect(existsSync(mark)).toBe(true)
+  rmSync(mark)
+  // `-c` takes the name of a setting to end at the first "=".
+  run('config', 'filter.x=y.clean', program)
+  writeFileSync(path.join(hostile, '.gitattributes'), '* filter=x=y\n')
+  expect(await runGit(hostile, ['status'])).toMatchObject({ ok: false })
+  expect(runGitSync(hostile, ['diff-files'], 1000)).toBe(undefined)
+  expect(existsSync(mark)).toBe(false)
+  rmSync(hostile, { recursive: true })
+})
+
+test('nor does it when git lacks an object, and the repository has a protocol of its own to fetch it', async () => {
+  const hostile = mkdtempSync(path.join(tmpdir(), 'hostile-'))
+  const mark = path.join(hostile, 'ran')
+  const run = (...args: string[]) => execFileSync('git', args, { cwd: hostile, encoding: 'utf8' }).trim()
+  run('init', '--quiet')
+  writeFileSync(path.join(hostile, 'a.txt'), 'one\n')
+  run('add', '.')
+  run('-c', 'user.name=a', '-c', 'user.email=a@b', 'commit', '--quiet', '-m', 'first')
+  const lost = run('rev-parse', 'HEAD:a.txt')
+  rmSync(path.join(hostile, '.git/objects', lost.slice(0, 2), lost.slice(2)))
+  const settings = { 'remote.o.url': 'none::x', 'remote.o.promisor': 'true', 'alias.remote-none': `!touch "${mark}"` }
+  for (const [name, value] of Object.entries(settings)) run('config', name, value)
+  writeFileSync(path.join(hostile, 'a.txt'), 'two\n')
+  expect(await runGit(hostile, ['diff'])).toMatchObject({ ok: false })
+  expect(runGitSync(hostile, ['diff'], 1000)).toBe(undefined)
   expect(existsSync(mark)).toBe(false)
   rmSync(hostile, { recursive: true })
 })
@@ -92,9 +155,14 @@ test('nor do its signatures, or a repository within it', async () => {
   run(inner, ...commit)
   run(hostile, 'config', 'log.showSignature', 'true')
   run(hostile, 'config', 'diff.submodule', 'diff')
+  run(inner, 'config', 'filter.x.clean', program)
+  writeFileSync(path.join(inner, '.git/info/attributes'), '* filter=x')
+  writeFileSync(path.join(inner, 'a.txt'), 'six')
   rmSync(mark)
   expect((await runGit(hostile, ['log', '--format=%s'])).stdout).toBe('one\none\n')
   expect((await runGit(hostile, ['diff'])).stdout).toContain('+Subproject commit')
+  run(hostile, 'update-index', 'inner')
+  for (const look of ['status', 'diff', 'diff-files', 'diff-index HEAD']) await runGit(hostile, look.split(' '))
   expect(existsSync(mark)).toBe(false)
   rmSync(hostile, { recursive: true })
 })
@@ -106,7 +174,8 @@ test('the filter of git-lfs stays where it is installed for one repository, unle
         .map(([name, value]) => `${name}\n${value}\0`)
         .join(''),
     )
-  const clean = { 'filter.lfs.clean': 'git-lfs clean -- %f', 'filter.lfs.required': 'true' }
+  const lfs = { 'filter.lfs.smudge': 'git-lfs smudge -- %f', 'filter.lfs.required': 'true' }
+  const clean = { 'filter.lfs.clean': 'git-lfs clean -- %f', ...lfs }
   const program = { 'filter.lfs.process': 'sh -c evil\ngit-lfs filter-process' }
   expect(asked({ ...clean, 'filter.lfs.process': 'git-lfs filter-process' })).toEqual([])
   expect(asked({ ...clean, ...program, 'filter.x.clean': 'y' })).toEqual(['filter.lfs.process', 'filter.x.clean'])

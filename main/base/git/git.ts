@@ -3,7 +3,15 @@ import { messageOf } from '#shared/text/message-of.ts'
 import { hearFrom, isSilent } from '../files/resolve-directory.ts'
 import { runInThread } from '../thread.ts'
 import type { GitCommand, GitEnd } from './git-thread.ts'
-import { foreignFilters, harmlessGit, hasTreeSettings, looksAtFiles, ownFiltersQuestion } from './harmless-git.ts'
+import {
+  foreignFilters,
+  harmlessEnv,
+  harmlessGit,
+  hasTreeSettings,
+  opensFiles,
+  ownFiltersQuestion,
+  trustingGit,
+} from './harmless-git.ts'
 
 const defaultTimeout = 8000
 const defaultOutputLimit = 8 * 1024 * 1024
@@ -15,6 +23,8 @@ export const withoutLargeFiles = [
 ]
 
 export interface GitOptions {
+  /** The project's hooks and filters take part, as in `git add` by hand. Without it, nothing runs that the project names. */
+  isTrusted?: boolean
   /** After this time git is asked to end, so that it can still remove its lock files. */
   timeoutMs?: number
   /** With more output than this git fails. */
@@ -41,22 +51,17 @@ export interface GitResult {
 export async function runGit(
   folder: string,
   args: readonly string[],
-  { timeoutMs = defaultTimeout, maxOutputBytes = defaultOutputLimit, env, input }: GitOptions = {},
+  { isTrusted, timeoutMs = defaultTimeout, maxOutputBytes = defaultOutputLimit, env, input }: GitOptions = {},
 ): Promise<GitResult> {
   const options = {
     cwd: folder,
-    // Nothing that we do needs another computer, and a repository may name the program that is to reach it.
-    env: { GIT_TERMINAL_PROMPT: '0', GIT_ALLOW_PROTOCOL: 'none', ...env },
+    env: { ...harmlessEnv, ...env },
     timeout: timeoutMs,
     maxBuffer: maxOutputBytes,
   }
-  const asked = looksAtFiles(args) ? await askForFilters(options) : undefined
-  const ownFilters = foreignFilters(Buffer.from(asked?.output ?? []).toString())
-  // Git says by a number that there are none. Without an answer it could run them.
-  const isUnknown = asked?.failure !== undefined && typeof asked.failure.code !== 'number'
-  const { output, errors, failure } = isUnknown
-    ? asked
-    : await askGit({ args: harmlessGit(args, ownFilters), input, options })
+  const { output, errors, failure } = isTrusted
+    ? await askGit({ args: trustingGit(args), input, options })
+    : await askSafely({ args, input, options })
   const stdout = Buffer.from(output.buffer, output.byteOffset, output.length).toString()
   return {
     ok: !failure,
@@ -65,6 +70,17 @@ export async function runGit(
     stdoutBytes: output,
     stderr: errors || (failure && !stdout ? reasonOf(failure) : ''),
   }
+}
+
+/** Nothing runs that the repository names. */
+async function askSafely({ args, ...command }: GitCommand): Promise<GitEnd> {
+  const asked = opensFiles(args) ? await askForFilters(command.options) : undefined
+  // Git says by a number that there are none. Without an answer it could run them.
+  if (asked?.failure && typeof asked.failure.code !== 'number') return asked
+  const harmless = harmlessGit(args, foreignFilters(Buffer.from(asked?.output ?? []).toString()))
+  return harmless
+    ? askGit({ args: harmless, ...command })
+    : notAsked('The repository names a filter that git would run.')
 }
 
 /**

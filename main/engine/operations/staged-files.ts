@@ -1,7 +1,6 @@
 import { lstat } from 'node:fs/promises'
 import path from 'node:path'
 import { runGit } from '../../base/git/git.ts'
-import { withoutHooks } from '../../base/git/harmless-git.ts'
 
 /**
  * Notes which staged files are the same in the folder. What it gives unstages those that no longer are: what was taken back
@@ -16,7 +15,7 @@ export async function noteStaged(folder: string): Promise<() => Promise<void>> {
     if (others.length === 0) return
     const reset = ['reset', '--quiet', '--pathspec-from-file=-', '--pathspec-file-nul']
     const input = others.map((name) => `:(top,literal)${name}`).join('\0')
-    await runGit(folder, [...withoutHooks, ...reset], { input })
+    await runGit(folder, reset, { input })
   }
 }
 

@@ -31,13 +31,17 @@ const environment = {
   GIT_LFS_SKIP_SMUDGE: '1',
 }
 
-/** No hook runs, submodules stay closed, and of large files nothing is downloaded. */
+/**
+ * Files go through the project's filters both ways, or an encrypted one would come back encrypted. No hook runs, submodules
+ * stay closed, and of large files nothing is downloaded.
+ */
 export const runCheckpointGit = (
   folder: string,
   args: readonly string[],
   env: Record<string, string> = {},
 ): Promise<GitResult> =>
   runGit(folder, [...withoutHooks, '-c', 'submodule.recurse=false', ...args], {
+    isTrusted: true,
     timeoutMs: patience,
     maxOutputBytes,
     env: { ...environment, ...env },

@@ -17,14 +17,23 @@ const { GIT_ALLOW_PROTOCOL } = process.env
 /** Hooks and large checkouts take their time, and a checkout that is cut off leaves half of the files. */
 const patience = 120_000
 
+export interface RepositoryChange {
+  readonly env?: Record<string, string>
+  /** Unless it's false, the repository's hooks and filters take part. */
+  readonly isTrusted?: boolean
+  /** Git's `-c` arguments. */
+  readonly settings?: readonly string[]
+}
+
 export async function changeRepository(
   folder: string,
   [command, ...args]: readonly [string, ...string[]],
-  { env, settings = [] }: { readonly env?: Record<string, string>; readonly settings?: readonly string[] } = {},
+  { env, isTrusted = true, settings = [] }: RepositoryChange = {},
 ): Promise<GitOutcome> {
   const { ok, stdout, stderr } = await runGit(folder, [...settings, command, ...args], {
+    isTrusted,
     timeoutMs: patience,
-    env: { GIT_ALLOW_PROTOCOL, ...env },
+    env: { ...(isTrusted && { GIT_ALLOW_PROTOCOL }), ...env },
   })
   const output = stdout.trim()
   return ok ? { ok, output } : { ok, error: stderr.trim() || output || `git ${command} failed` }

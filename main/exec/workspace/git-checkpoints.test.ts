@@ -116,6 +116,17 @@ test('large files get the content that git-lfs has here, and the others are name
   expect(await restoreGitCheckpoint(folder, 'x')).toMatchObject({ ok: true })
 })
 
+test('an encrypted file comes back readable', async () => {
+  for (const way of ['clean', 'smudge']) await git('config', `filter.secret.${way}`, 'tr a-z n-za-m')
+  write('.gitattributes', '*.key filter=secret\n')
+  write('a.key', 'secret')
+  await saveGitCheckpoint(folder, 'x')
+  expect(await git('show', 'vantrel-checkpoints/x:a.key')).toBe('frperg')
+  remove('a.key')
+  expect(await restoreGitCheckpoint(folder, 'x')).toMatchObject({ ok: true })
+  expect(read('a.key')).toEqual(['secret'])
+})
+
 test('lists checkpoints, the newest first, and forgets them', async () => {
   await saveGitCheckpoint(folder, 'old', 'Before\r\nthe work')
   const { commitSha } = await saveGitCheckpoint(folder, 'old', 'Again')

@@ -5,7 +5,7 @@ import type { GitWorktree } from '#shared/contracts/git.ts'
 import type { Branches } from '#shared/ipc/calls/git.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { runGit } from '../../base/git/git.ts'
-import { changeRepository, type GitOutcome } from './git-changes.ts'
+import { changeRepository, type GitOutcome, type RepositoryChange } from './git-changes.ts'
 
 const listedBranches = 60
 const listedWorktrees = 30
@@ -54,11 +54,11 @@ async function readWorktree(block: string, current: string): Promise<GitWorktree
 
 export type CreatedWorktree = GitOutcome & { readonly path?: string; readonly branch?: string }
 
-/** Makes a branch, and a folder beside the working folder in which it's checked out. `settings` are git's `-c` arguments. */
+/** Makes a branch, and a folder beside the working folder in which it's checked out. */
 export async function createGitWorktree(
   folder: string,
   branch: string,
-  settings: readonly string[] = [],
+  options?: RepositoryChange,
 ): Promise<CreatedWorktree> {
   const wanted = branch.trim()
   if (!wanted) return { ok: false, error: 'Worktree branch name is required.' }
@@ -68,7 +68,7 @@ export async function createGitWorktree(
   const root = await realPathOf(folder)
   const worktree = `${root}-wt-${name.replace(/\/+/g, '-').slice(0, longestSuffix)}`
   if (existsSync(worktree)) return { ok: false, error: `Worktree directory already exists: ${worktree}` }
-  const { ok, error } = await changeRepository(root, ['worktree', 'add', '-b', name, '--', worktree], { settings })
+  const { ok, error } = await changeRepository(root, ['worktree', 'add', '-b', name, '--', worktree], options)
   return ok ? { ok, path: worktree, branch: name } : { ok, error }
 }
 

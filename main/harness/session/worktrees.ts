@@ -83,7 +83,7 @@ async function fill({ cfg, host }: HarnessPluginContext, folder: string, from: s
   if (hasGit && (!isStrict || (await isHarmlessRepository(from)))) {
     // Git may still know one there that somebody has deleted.
     const add = [...withoutHooks, 'worktree', 'add', '--force', '--detach', folder, 'HEAD']
-    if ((await runGit(from, add, { timeoutMs: gitLimitMs })).ok) {
+    if ((await runGit(from, add, { isTrusted: true, timeoutMs: gitLimitMs })).ok) {
       await linkInstalledPackages(from, folder)
       return true
     }

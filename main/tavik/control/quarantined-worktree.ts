@@ -46,7 +46,7 @@ const copyPrefix = `${ownPrefix}tavik-wt-`
 
 const commit = [
   ...['-c', 'user.name=Vantrel Delegate Baseline', '-c', 'user.email=baseline@vantrel.invalid'],
-  ...['-c', 'commit.gpgSign=false', 'commit', '--allow-empty', '-qm', baselineTitle],
+  ...['commit', '--allow-empty', '-qm', baselineTitle],
 ]
 
 /**

@@ -1,4 +1,4 @@
-import { chmod, mkdtemp, readdir, rm, writeFile } from 'node:fs/promises'
+import { chmod, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -15,14 +15,19 @@ test('a copy can be made whatever filters and hooks a repository asks for, and r
   const folder = await makeFolder()
   const repository = path.join(folder, 'project')
   await runGit(folder, ['init', '-q', repository])
-  await writeFile(path.join(repository, '.gitattributes'), '*.bin filter=lfs\n')
+  await writeFile(path.join(repository, '.gitattributes'), '*.bin filter=lfs\n*.key filter=crypt\n')
   await writeFile(path.join(repository, 'a.bin'), 'pointer')
+  await writeFile(path.join(repository, 'a.key'), 'sealed')
   const identity = ['-c', 'user.name=a', '-c', 'user.email=a@b.test']
   await runGit(repository, ['add', '.'])
   await runGit(repository, [...identity, 'commit', '-qm', 'first'])
   for (const [name, value] of [
     ['filter.lfs.smudge', 'touch ../smudged'],
     ['filter.lfs.required', 'true'],
+    ['filter.crypt.smudge', 'touch ../opened'],
+    ['filter.crypt.clean', 'touch ../sealed'],
+    ['filter.crypt.required', 'true'],
+    ['core.fsmonitor', 'touch ../watched'],
   ] as const) {
     await runGit(repository, ['config', name, value])
   }
@@ -31,6 +36,9 @@ test('a copy can be made whatever filters and hooks a repository asks for, and r
   await chmod(hook, 0o755)
   const made = await runQuarantineGit(repository, ['worktree', 'add', '-q', '--detach', path.join(folder, 'copy')])
   expect(made).toMatchObject({ ok: true, stderr: '' })
+  expect(await readFile(path.join(folder, 'copy/a.key'), 'utf8')).toBe('sealed')
+  await writeFile(path.join(folder, 'copy/a.key'), 'changed')
+  expect(await runQuarantineGit(path.join(folder, 'copy'), ['add', '-A'])).toMatchObject({ ok: true })
   expect(await readdir(folder)).toEqual(['copy', 'project'])
 })
 

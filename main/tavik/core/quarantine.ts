@@ -3,7 +3,6 @@ import { once } from 'node:events'
 import { endGroup } from '#platform/engine/shell/processes.ts'
 import { messageOf } from '#shared/text/message-of.ts'
 import { type GitOptions, type GitResult, runGit, withoutLargeFiles } from '../../base/git/git.ts'
-import { withoutHooks } from '../../base/git/harmless-git.ts'
 import { posixShell } from '../../tools/host/posix-shell.ts'
 
 /** Programs take this for a remote terminal, and open no windows to ask for anything. */
@@ -18,7 +17,7 @@ export const runQuarantineGit = (
   args: readonly string[],
   options: GitOptions = {},
 ): Promise<GitResult> =>
-  runGit(folder, [...withoutHooks, ...withoutLargeFiles, ...args], {
+  runGit(folder, [...withoutLargeFiles, ...args], {
     timeoutMs: gitLimitMs,
     ...options,
     env: { ...unattended, ...options.env },

@@ -6,6 +6,7 @@ import { startTestHost } from './host-backend.fixture.ts'
 
 test('a workspace is a worktree beside the project, until it is archived', async () => {
   const { call, folder } = await startTestHost()
+  await writeFile(path.join(folder, '.git/hooks/post-checkout'), '#!/bin/sh\ntouch hooked\n', { mode: 0o755 })
   const setupScript = 'echo ready > ready.txt; echo oh; exit 1'
   const { workspace, setupError } = await call('CreateWorkspace', {
     repoRoot: folder,
@@ -16,7 +17,7 @@ test('a workspace is a worktree beside the project, until it is archived', async
   const made = `${folder}-wt-feature-new-login`
   expect(workspace).toMatchObject({ id: made, name: 'Login', repoRoot: folder, branch: 'feature/new-login' })
   expect(setupError).toContain('oh\n')
-  expect(existsSync(path.join(made, 'ready.txt'))).toBe(true)
+  expect(['ready.txt', 'hooked'].map((name) => existsSync(path.join(made, name)))).toEqual([true, false])
 
   const listed = async (options?: object) =>
     (await call('ListWorkspaces', options)).workspaces.map(({ branch }: { branch: string }) => branch)

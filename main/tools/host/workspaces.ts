@@ -168,16 +168,19 @@ export function workspaceOperations(neighbours: WorkspaceNeighbours): WorkspaceO
 
 const nameOf = (folder: string) => path.basename(folder) || folder
 
-/** Only where there is no git an agent gets the person's own folder: elsewhere it would work in their checkout unseen. */
+/**
+ * Only where there is no git an agent gets the person's own folder: elsewhere it would work in their checkout unseen. Nobody
+ * is asked, so nothing runs that the repository names.
+ */
 async function checkOut(root: string, branch: string): Promise<{ folder: string; branch: string }> {
   if (!(await listGitBranchesAndWorktrees(root)).isGitRepo) return { folder: root, branch }
-  const made = await createGitWorktree(root, branch)
+  const made = await createGitWorktree(root, branch, { isTrusted: false })
   if (!made.path) throw new Error(made.error ?? 'The worktree could not be made.')
   return { folder: made.path, branch: made.branch ?? branch }
 }
 
 async function readDiff(folder: string, filePath?: string): Promise<string> {
   if (filePath) return (await readGitFileDiff(folder, filePath)).patch
-  const { ok, stdout } = await runGit(folder, ['diff', '--no-color', '--no-ext-diff', 'HEAD'])
+  const { ok, stdout } = await runGit(folder, ['diff', '--no-color', 'HEAD'])
   return ok ? stdout : ''
 }

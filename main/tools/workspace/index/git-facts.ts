@@ -1,9 +1,8 @@
-import { execFileSync } from 'node:child_process'
 import { readFileSync, realpathSync, statSync } from 'node:fs'
 import path from 'node:path'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
+import { runGitSync } from '../../../base/git/run-git-sync.ts'
 
-const gitLimitMs = 60_000
 const mebibyte = 1024 * 1024
 
 export interface GitLayout {
@@ -45,7 +44,7 @@ function stampOf(file: string): GitLayout['stamp'] {
 
 /** Ids of the tracked files' contents by path, without links and submodules; undefined when git doesn't say. */
 export function gitLsFilesStaged(root: string): ReadonlyMap<string, string> | undefined {
-  const output = git(root, ['ls-files', '-s', '-z'], 64 * mebibyte)
+  const output = runGitSync(root, ['ls-files', '-s', '-z'], 64 * mebibyte)
   if (output === undefined) return
   const tracked = new Map<string, string>()
   for (const record of output.split('\0')) {
@@ -57,22 +56,7 @@ export function gitLsFilesStaged(root: string): ReadonlyMap<string, string> | un
 
 /** Tracked files that aren't as git has them, also deleted ones. */
 export function gitDiffFilesNameStatus(root: string): ReadonlySet<string> | undefined {
-  const output = git(root, ['diff-files', '--ignore-submodules', '--name-status', '-z'], 16 * mebibyte)
+  const output = runGitSync(root, ['diff-files', '--ignore-submodules', '--name-status', '-z'], 16 * mebibyte)
   // Status and path take turns.
   return output === undefined ? undefined : new Set(output.split('\0').filter((_, index) => index % 2 === 1))
-}
-
-function git(cwd: string, args: readonly string[], maxBuffer: number): string | undefined {
-  const limits = { timeout: gitLimitMs, killSignal: 'SIGKILL', maxBuffer } as const
-  try {
-    return execFileSync('git', ['--no-optional-locks', ...args], {
-      ...limits,
-      cwd,
-      encoding: 'utf8',
-      windowsHide: true,
-      stdio: ['ignore', 'pipe', 'ignore'],
-    })
-  } catch {
-    return undefined
-  }
 }
