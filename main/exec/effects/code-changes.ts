@@ -1,6 +1,6 @@
-import type { CodeCall } from './code-texts.ts'
+import type { Argument, CodeCall } from './code-texts.ts'
 import { gap } from './code-values.ts'
-import { isFilledIn } from './command-parts.ts'
+import { isFilledIn } from './fillings.ts'
 import type { JudgedEffect } from './judged-effect.ts'
 import type { ProgramCall } from './program-call.ts'
 
@@ -21,11 +21,11 @@ const rules: readonly Rule[] = [
   },
   {
     // Those of libraries write tables, pictures and documents.
-    calls: /(?:^|\.)(?:to(?:File|_\w+)|write(?:Lines|[._](?!text|bytes)\w+)|(?:gg)?save\w*|dump|imwrite)$/,
+    calls: /(?:^|\.)(?:to(?:File|_\w+)|write(?:Lines|[._](?!text|bytes)\w+)|(?:gg)?save\w*|imwrite)$/,
     all: 'replacing',
   },
-  { calls: /(?:^|\.)(?:move|rename(?:Sync)?|os\.replace)$/, each: ['changing', 'replacing'] },
-  { calls: /(?:^|\.)(?:copy\w*|cp(?:Sync|_r)?)$/, each: [undefined, 'replacing'] },
+  { calls: /(?:^|\.)(?:move|mv|rename(?:Sync)?|os\.replace)$/, each: ['changing', 'replacing'] },
+  { calls: /(?:^|\.)(?:copy\w*|cp(?:Sync|_r)?|dump)$/, each: [undefined, 'replacing'] },
   { calls: /(?:^|\.)(?:sym)?link(?:Sync)?$/, each: ['looking', 'changing'] },
   {
     calls:
@@ -33,7 +33,7 @@ const rules: readonly Rule[] = [
     each: ['replacing'],
   },
   {
-    calls: /(?:^|\.)(?:appendFile(?:Sync)?|touch|chmod(?:Sync)?|mkdir\w*|makedirs|chdir)$/,
+    calls: /(?:^|\.)(?:appendFile(?:Sync)?|touch|chmod(?:Sync)?|mkdir\w*|makedirs|chdir|make_archive)$/,
     each: ['changing'],
   },
 ]
@@ -58,14 +58,22 @@ interface Change {
 }
 
 function changesOf({ args, name }: CodeCall): readonly Change[] {
-  const texts = args.filter((arg) => !arg.name || /path|file|dir|folder|buf|dest|dst/i.test(arg.name))
-  const given = texts.map(({ values }) => values.flat())
   if (/(?:^|\.)(?:\w*open(?:Sync)?|ZipFile)$/.test(name)) return writtenBy(args.map(({ values }) => values.flat()))
-  const rule = rules.find(({ calls }) => calls.test(name))
-  return given.flatMap((files, index) => {
-    const deed = rule?.all ?? rule?.each?.[index]
-    return deed ? files.map((file) => ({ deed, file })) : []
+  const { all, each = [] } = rules.find(({ calls }) => calls.test(name)) ?? {}
+  const unnamed = args.filter((arg) => !arg.name)
+  return args.flatMap((arg) => {
+    const place = arg.name ? placeOf(arg, each) : unnamed.indexOf(arg)
+    const deed = place < 0 ? undefined : (all ?? each[place])
+    return deed ? arg.values.flat().map((file) => ({ deed, file })) : []
   })
+}
+
+/** `move(src=a, dst=b)`. Any other name of a file means the one that the call changes. */
+function placeOf({ isData, name = '' }: Argument, each: readonly (Deed | undefined)[]): number {
+  if (isData) return -1
+  if (/^src/i.test(name)) return 0
+  if (/^(?:dest|dst)/i.test(name)) return 1
+  return /path|file|dir|folder|buf/i.test(name) ? Math.max(0, each.findIndex(Boolean)) : -1
 }
 
 /** `open(a, 'w')`, `open(F, '>', a)`, `open(F, ">a")`: each of them empties the file, as `'a'` and `>>` don't. */

@@ -29,9 +29,17 @@ test.each<[string, string, unknown]>([
   ['through `join`', "rm(os.path.join('a', b, 'c')); rm(' '.join(['a', 'b']))", [[[`a/${gap}/c`]], [['a b']]]],
   ['through `Path`', "a = Path('b') / 'c'\na.rm()\nrm(a.glob('*.d'))", [[['b/c']], [[['b/c/*.d']]]]],
   ['through all files of a folder', "for a in os.listdir('b'): rm('b/' + a)", [[['b/**/*']]]],
+  ['with another ending', "rm('a.b'.replace('b', 'c')); rm(Path('a.b').with_suffix('.c'))", [[['a.c']], [['a.c']]]],
+  [
+    'by its parts',
+    "a = Path('b/c.d'); rm(a.parent / f'{a.stem}.e'); rm('b/c.d'[:-2] + '.e')",
+    [[['b/c.e']], [['b/*.e']]],
+  ],
+  ['chosen by its ending', "for a in os.listdir('b'):\n  if a.endswith('.c'): rm(a)", [[['**/*.c']]]],
+  ['spared by its ending', "for a in os.listdir('b'):\n  if not a.endswith('.c'): rm(a)", [[['**/*']]]],
   ['filled in', "a = 'b'; rm(f'{a}/{c}'); rm(`$" + '{a}`); rm("$a")', [[[`b/${gap}`]], [['b']], [['b']]]],
   ['in the home folder', "rm(os.homedir() + '/a'); rm(ENV['HOME'])", [[['~/a']], [['~']]]],
-  ['not through other calls', "rm(load('a')); rm(a.replace('b', 'c'))", [[[]], [[]]]],
+  ['not through other calls', "rm(load('a')); rm(a.replace('b', 'c')); rm(load({ a: 'b' }))", [[[]], [[]], [[]]]],
   ['not from a comment or a pattern', "# don't rm('a')\nx.b(/'/g); rm('c')", [[['c']]]],
 ])('a text gets to a call %s', (_, code, expected) => {
   expect(given(code)).toEqual(expected)

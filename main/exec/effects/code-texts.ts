@@ -1,12 +1,26 @@
 import { type Token, tokensOf } from './code-tokens.ts'
-import { combined, isHidden, itemsOf, limited, listsOf, resultOf, type Value } from './code-values.ts'
-import { unknown } from './command-parts.ts'
+import {
+  combined,
+  isHidden,
+  itemsOf,
+  limited,
+  listsOf,
+  partOf,
+  resultOf,
+  shortened,
+  type Value,
+} from './code-values.ts'
+import { unknown } from './fillings.ts'
 
 export interface Argument {
   /** `data` of `urlopen(a, data=b)` and of `send({ data: b })`. */
   readonly name?: string
+  /** Its name stands in quotation marks: `dump({ 'path': b }, c)` gets no path. */
+  readonly isData?: true
   /** What it may be. Nothing when the code alone doesn't tell. */
   readonly values: readonly Value[]
+  /** It is a function: `os.remove` in `map(os.remove, files)`. */
+  readonly called?: string
 }
 
 /** A call in code, with the texts that it gets. */
@@ -24,8 +38,10 @@ export interface CodeCall {
 export function callsIn(code: string, given: readonly string[] = []): readonly CodeCall[] | undefined {
   const tokens = tokensOf(code)
   if (!tokens) return
+  const isSparing = tokens.some(({ kind, text }) => kind !== 'text' && sparing.includes(text))
+  const endings = new Map()
   const read = (earlier: Names): Memory => {
-    const memory = { earlier, names: new Map(), functions: new Map(), calls: [] }
+    const memory = { earlier, names: new Map(), functions: new Map(), calls: [], endings, isSparing }
     new CodeReader(tokens, memory).readAll()
     return memory
   }
@@ -43,6 +59,9 @@ interface Memory {
   /** Those of the code itself, with the names of their arguments. */
   readonly functions: Map<string, readonly string[]>
   readonly calls: CodeCall[]
+  /** With what names of files end, where the code asks: `if (a.endsWith('.tmp'))`. */
+  readonly endings: Map<string, readonly string[]>
+  readonly isSparing: boolean
 }
 
 const [deepest, mostCalls, mostNames, mostFilled] = [60, 2000, 6, 30]
@@ -55,8 +74,10 @@ const keywords = new Set(
 )
 const definitions = ['def', 'function', 'sub']
 const loops = ['for', 'foreach']
+/** By them code may spare what it asks about. */
+const sparing = ['not', '!', 'unless', 'else', 'elif', 'continue', 'next']
 /** They give each text of a list to a function. */
-const loopCall = /^(?:each\w*|for_?each|map|flatMap|filter|select|reject|collect)$/i
+const loopCall = /^(?:each\w*|for_?each|(?:array_)?map|flatMap|filter|select|reject|collect|[ls]apply)$/i
 const assigning = ['=', ':=', '<-', '+=', '.=']
 const ending = [',', ';', ')', ']', '}', '\n']
 /** What may stand around the names of a loop. */
@@ -87,7 +108,8 @@ class CodeReader {
       const isEntry = end !== undefined && !this.#isSign() && this.#isSign(':', 1)
       if (isEntry) this.#at += 2
       const values = this.#readValue()
-      if (isEntry) entries.push({ name: this.#tokens[start]!.text, values })
+      const { kind, text } = this.#tokens[start]!
+      if (isEntry) entries.push({ name: text, values, ...(kind === 'text' && { isData: true }) })
       first ??= values
       if (this.#at === start) this.#at++
     }
@@ -200,11 +222,15 @@ class CodeReader {
   }
 
   #valuesOf(name: string): readonly Value[] {
-    const { earlier, names } = this.#memory
+    const { earlier, endings, names } = this.#memory
     if (/^(?:stdin|STDIN)$/.test(name)) return [unknown]
     if (name === '__dirname') return ['.']
     const wanted = name === 'ARGV' ? 'argv' : name
-    return names.get(wanted) ?? earlier.get(wanted) ?? []
+    const values = names.get(wanted) ?? earlier.get(wanted) ?? []
+    const chosen = endings.get(wanted) ?? ['']
+    return values.flatMap((value) =>
+      typeof value === 'string' && value.endsWith('*') ? chosen.map((ending) => value + ending) : [value],
+    )
   }
 
   /** `(a, b) =>`, `a =>`, `function (a)` */
@@ -287,11 +313,24 @@ class CodeReader {
       this.#entries = []
       const values = this.#readValue()
       if (name) this.#give([name], values)
-      if (!isLoop && this.#at > start) args.push({ ...(name && { name }), values }, ...this.#entries)
+      const called = this.#functionSince(start)
+      if (!isLoop && this.#at > start)
+        args.push({ ...(name && { name }), values, ...(called && { called }) }, ...this.#entries)
       if (!end && !this.#take(',')) break
       if (this.#at === start) this.#at++
     }
+    // They belong to this call, not to the one that gets what it returns.
+    this.#entries = []
     return args
+  }
+
+  /** Nothing but a name stands there. */
+  #functionSince(start: number): string | undefined {
+    const tokens = this.#tokens.slice(start, this.#at)
+    const name = tokens.map(({ text }) => text).join('')
+    return tokens.length < 9 && tokens.every(({ kind }) => kind !== 'text') && /^[a-z][\w.]*$/i.test(name)
+      ? name
+      : undefined
   }
 
   /** What stands behind a value: `.b`, `(c)`, `[0]`. */
@@ -319,9 +358,10 @@ class CodeReader {
         on = []
       } else if ((this.#isSign('[') && !token.isApart) || (this.#isSign('{') && name === 'ENV')) {
         this.#at++
+        const isPart = [0, 1, 2].some((ahead) => this.#isSign(':', ahead))
         const [index] = this.#readArguments(token.text === '[' ? ']' : '}')
         const isHome = /env(?:iron)?$/i.test(name) && index?.values[0] === 'HOME'
-        values = isHome ? ['~'] : itemsOf(values)
+        values = isHome ? ['~'] : isPart ? shortened(values) : itemsOf(values)
       } else if (token.isApart && name && (token.kind === 'text' || this.#isName())) {
         // `unlink "a"`
         values = this.#call(name, on, this.#readArguments())
@@ -341,11 +381,11 @@ class CodeReader {
   #propertyOf(name: string, member: string, values: readonly Value[]): readonly Value[] {
     if (/^(?:stdin|STDIN|argv)$/.test(member) || /^(?:self|this)\.\w+$/.test(name)) return this.#valuesOf(member)
     if (/\benv\.HOME$|^Dir\.home$/.test(name)) return ['~']
-    return isHidden(values) ? [unknown] : member === 'path' ? values : []
+    return isHidden(values) ? [unknown] : partOf(member, values)
   }
 
   #call(name: string, on: readonly Value[], others: readonly Argument[]): readonly Value[] {
-    const { calls, functions, names } = this.#memory
+    const { calls, endings, functions, isSparing, names } = this.#memory
     const args = on.length > 0 ? [{ values: on }, ...others] : others
     if (calls.length < mostCalls) calls.push({ name, args })
     const last = lastOf(name)
@@ -354,8 +394,20 @@ class CodeReader {
     const list = lastOf(name.slice(0, -last.length - 1))
     if (/^(?:append|push)$/.test(last) && names.has(list))
       names.set(list, listsOf([names.get(list)!, ...others.map(({ values }) => values)]))
+    if (loopCall.test(last)) this.#callEach(args)
+    if (/^ends_?with$/i.test(last) && !isSparing) endings.set(name.split('.', 1)[0]!, others.flatMap(textsOf))
     const given = args.filter((arg) => !arg.name).map((arg) => arg.values)
     return args.some(({ values }) => isHidden(values)) ? [unknown] : resultOf(last, on.length > 0, given)
+  }
+
+  /** `map(os.remove, files)`, `files.forEach(fs.rmSync)`, `array_map('unlink', $files)` */
+  #callEach(args: readonly Argument[]): void {
+    for (const arg of args) {
+      const values = itemsOf(args.filter((other) => other !== arg).flatMap((other) => other.values))
+      const [text] = arg.values
+      const name = arg.called ?? (typeof text === 'string' && /^\w+$/.test(text) ? text : undefined)
+      if (name && values.length > 0) this.#call(name, [], [{ values }])
+    }
   }
 
   /** Puts in what the code fills in: `{a}`, `${a}`, `#{a}`, and `$a` where the code has such a name. */
@@ -377,4 +429,5 @@ class CodeReader {
   }
 }
 
+const textsOf = ({ values }: Argument): readonly string[] => values.flat()
 const lastOf = (name: string) => name.slice(name.lastIndexOf('.') + 1)

@@ -1,4 +1,5 @@
-import { isFilledIn, unknown } from './command-parts.ts'
+import path from 'node:path'
+import { isFilledIn, unknown } from './fillings.ts'
 
 /** One text, or a list of them, as code gives it to a call. */
 export type Value = string | readonly string[]
@@ -56,11 +57,30 @@ const hiding = /^(?:input|b64decode|atob|fromhex|fromCharCode|chr)$/
 export const isHidden = (values: readonly Value[]) => values.some((value) => [value].flat().some(isFilledIn))
 
 const makesPath = /^(?:\w*Path|Pathname|join(?:path)?|resolve)$/
-const finds = /^(?:r?i?glob(?:Sync)?|globSync)$/
+const finds = /^(?:r?i?glob(?:Sync)?|sync)$/
 const namesFiles = /^(?:listdir|readdir(?:Sync)?|children|each_child)$/
 const handsOn =
   /^(?:expand\w*|abspath|realpath|normpath|normalize|fspath|absolute|as_posix|str|String|toString|URL|fileURLToPath|sorted|list|tuple|set|reversed|enumerate|zip|from|entries|strip|trim|chomp|quote)$/
 const allWithin = '**/*'
+
+const textsIn = (values: readonly Value[]) => values.filter((value) => typeof value === 'string')
+const withEnding = (file: string, ending: string) =>
+  file.slice(0, file.length - path.posix.extname(file).length) + ending
+/** By a pattern, any name may come of it that ends so. */
+const replaced = (text: string, old: string | undefined, put: string) =>
+  old === undefined ? text.replace(/[^/]*$/, `*${put}`) : text.replaceAll(old, () => put)
+
+/** `file[:-4]` */
+export const shortened = (values: readonly Value[]): readonly Value[] =>
+  values.map((value) => (typeof value === 'string' ? value.replace(/[^/]*$/, '*') : value))
+
+/** Of paths: their folders, or their names with or without endings. */
+export function partOf(part: string, paths: readonly Value[]): readonly Value[] {
+  if (part === 'path') return paths
+  if (/^(?:dirname|parent)$/.test(part)) return textsIn(paths).map((file) => path.posix.dirname(file))
+  if (!/^(?:basename|name|stem)$/.test(part)) return []
+  return textsIn(paths).map((file) => path.posix.basename(part === 'stem' ? withEnding(file, '') : file))
+}
 
 /** What a call gives back of the texts that it gets, perhaps first of one that it is called on. Most hand on none. */
 export function resultOf(name: string, isOnText: boolean, given: readonly (readonly Value[])[]): readonly Value[] {
@@ -83,10 +103,20 @@ export function resultOf(name: string, isOnText: boolean, given: readonly (reado
   if (name === 'walk')
     return first.flatMap((folder) => (typeof folder === 'string' ? [[folder, allWithin, allWithin]] : []))
   if (namesFiles.test(name)) return [[allWithin]]
-  if (/^(?:scandir|iterdir)$/.test(name)) return listsOf([combined(first, '/', [allWithin])])
+  // `list.files` of R is asked for whole paths before they are deleted.
+  if (/^(?:scandir|iterdir|files)$/.test(name)) return listsOf([combined(first, '/', [allWithin])])
+  if (name === 'with_suffix')
+    return textsIn(first).flatMap((text) => textsIn(second).map((end) => withEnding(text, end)))
+  if (name === 'splitext') return textsIn(first).map((text) => [withEnding(text, ''), path.posix.extname(text)])
+  if (/^(?:replace|replaceAll|str_replace|g?sub)$/.test(name) && given.length > 2) {
+    const [subject = [], old = [], put = []] = isOnText ? given : [given[2]!, first, second]
+    return textsIn(subject).flatMap((text) => textsIn(put).map((end) => replaced(text, textsIn(old)[0], end)))
+  }
+  if (/^(?:dir|base)name$/.test(name)) return partOf(name, first)
   const isDeep = name === 'rglob'
   if (finds.test(name))
     return listsOf([isOnText ? combined(first, '/', isDeep ? combined(['**'], '/', second) : second) : first])
   if (makesPath.test(name)) return given.slice(1).reduce((folder, file) => combined(folder, '/', file), first)
+  if (/^(?:map|flatMap|array_map)$/.test(name)) return second.length > 0 ? second : first
   return handsOn.test(name) ? first : []
 }

@@ -1,3 +1,5 @@
+import { filling, fillingOf, found, unknown } from './fillings.ts'
+
 /** One command of a line, as the shell would start it. */
 export interface CommandPart {
   /** Without quotation marks. What the shell fills in is found by `fillings`. */
@@ -8,7 +10,7 @@ export interface CommandPart {
   readonly reads: readonly string[]
   /** What it reads as if it were typed: the text behind `<<END`. */
   readonly input?: string
-  /** Gets what this one prints. */
+  /** Gets what this one prints. For `while read a; do …; done < <(ls)` it stands behind the loop. */
   readonly source?: CommandPart
   /** The brackets around it, outermost first: where it goes by `cd` holds only within them. */
   readonly scope: readonly number[]
@@ -24,27 +26,18 @@ export const textsOf = ({ appends, reads, words, writes }: CommandPart): readonl
   ...reads,
 ]
 
-const [opening, closing] = ['\uE000', '\uE001']
-/**
- * Stands for what the shell fills in: a variable by its name, perhaps without an ending (`name%.js`) or with what stands
- * for it when it is empty (`name-build`), and the output of commands as `first:end` in the list of all.
- */
-export const filling = (name: string): string => opening + name + closing
-export const fillings = new RegExp(`${opening}([\\w:]*(?:%\\.\\w+|-[\\w./-]*)?)${closing}`, 'g')
-/** Can't be told from the line. */
-export const unknown: string = filling('')
-/** The same, but as the name of a file it belongs to where the command runs. */
-export const found: string = `${opening}.${closing}`
 /** Stands for `<(…)`, as the shell itself names it. */
 export const innerCommands = '/dev/fd/63'
-export const isFilledIn = (word: string): boolean => word.includes(opening)
-/** Whether the value of a variable is in the word, or a part of it. */
-export const holdsVariable = (word: string, name: string): boolean =>
-  [...word.matchAll(fillings)].some(([, filled = '']) => filled.split(/[%-]/)[0] === name)
 
 /** Words of the shell that stand before a command; `-p` belongs to `time`. */
 export const leadingWords = ['if', 'then', 'elif', 'else', 'while', 'until', 'do', '!', '{', 'time', '-p', 'coproc']
 
+/** Of a function, with its name and what it does: `function`, `f`, `{ ls; }`. */
+export const defining = 'function'
+/** It does nothing with what it gets. */
+export const listing = ':'
+
+const loops = ['for', 'select', 'while', 'until']
 const deepest = 20
 const mostParts = 1000
 
@@ -59,6 +52,18 @@ export function commandParts(line: string): readonly CommandPart[] | undefined {
     if (error instanceof Unreadable || error instanceof RangeError) return
     throw error
   }
+}
+
+/** What stands for them behind a backslash, as in `$'a\n'`. */
+const spaces: Readonly<Record<string, string>> = { n: '\n', r: '\r', t: '\t' }
+
+const longestRange = 100
+/** `{1..3}` is `{1,2,3}`, and `{01..12}` keeps its zeros. Of a long one any name may be meant. */
+function listOf(start: number, end: number, digits: number): string {
+  const numbers = Array.from({ length: Math.min(Math.abs(end - start) + 1, longestRange + 1) }, (_, index) =>
+    String(start < end ? start + index : start - index).padStart(digits, '0'),
+  )
+  return numbers.length > longestRange ? '*' : numbers.length > 1 ? `{${numbers.join()}}` : numbers[0]!
 }
 
 class Unreadable extends Error {}
@@ -90,8 +95,15 @@ class LineReader {
   #pending: PendingText[] = []
   /** Open `case … esac`, whose patterns end with a bracket. */
   #cases = 0
+  /** Open `{ … }`. */
+  #groups = 0
+  /** Open loops, and the one that has ended last: they read what stands behind `done`. */
+  readonly #loops: OpenCommand[] = []
+  #lastLoop?: OpenCommand
   /** Where the open blocks of `then`, `do` and the like have begun. */
   #blocks: readonly number[]
+  /** Between the brackets of `a=(b c)`, also over several lines. */
+  #isList = false
   /** Where the first `&&` or `||` before the present command stands. */
   #chain: readonly number[] = []
 
@@ -108,10 +120,10 @@ class LineReader {
   readCommands(end = ''): void {
     while (this.#at < this.#text.length) {
       const isClosing = this.#text[this.#at] === ')' && this.#cases === 0
-      if (isClosing && !end) throw new Unreadable()
-      if (!isClosing) this.#readNext()
-      else {
-        this.#at++
+      if (isClosing && end !== ')') throw new Unreadable()
+      if (isClosing) this.#at++
+      else this.#readNext()
+      if (isClosing || (end === '}' && this.#groups < 0)) {
         this.#endCommand()
         return
       }
@@ -134,7 +146,7 @@ class LineReader {
     this.#at += sign.length
     const isChained = sign === '&&' || sign === '||'
     const goesOn = isChained || sign[0] === '|' || (sign === '\n' && this.#command.words.length === 0)
-    if (/^[\n;&|]/.test(sign)) {
+    if (/^[\n;&|]/.test(sign) && !this.#isList) {
       this.#endCommand(sign === '|' || sign === '|&')
       if (!goesOn) this.#chain = []
       else if (isChained && this.#chain.length === 0) this.#chain = [this.#at]
@@ -167,17 +179,37 @@ class LineReader {
 
   #addWord(word: string): void {
     const { words } = this.#command
-    if (words.length === 0 && word === 'case') this.#cases++
-    if (words.length === 0 && word === 'esac') this.#cases--
+    if (words.every((each) => leadingWords.includes(each))) this.#changeBlock(word)
     // `for a do`
-    if (word === 'do' && words.at(-2) === 'for') this.#endCommand()
-    if (this.#command.words.every((each) => leadingWords.includes(each))) this.#changeBlock(word)
+    if (word === 'do' && words.at(-2) === 'for') {
+      this.#endCommand()
+      this.#changeBlock(word)
+    }
     // The number of a stream before its redirection.
     if (/^\d+$/.test(word) && /[<>]/.test(this.#text[this.#at] ?? '')) return
     this.#command.words.push(word)
+    if (words.length === 2 && words[0] === defining) this.#readFunction(word)
   }
 
+  /** What it does is told where it is called. */
+  #readFunction(name: string): void {
+    const [before] = /^\s*(?:\(\s*\)\s*)?/.exec(this.#text.slice(this.#at, this.#at + 99))!
+    const start = this.#at + before.length
+    const inner = new LineReader(this.#text, [], [...this.#scope, start], this.#branch)
+    inner.#at = start + 1
+    inner.readCommands(this.#text[start] === '{' ? '}' : ')')
+    this.#at = inner.#at
+    this.#command.words = [defining, name, this.#text.slice(start, this.#at)]
+  }
+
+  /** By the first word of a command. */
   #changeBlock(word: string): void {
+    if (word === 'case') this.#cases++
+    if (word === 'esac') this.#cases--
+    if (word === '{') this.#groups++
+    if (word === '}') this.#groups--
+    if (loops.includes(word)) this.#loops.push(this.#command)
+    if (word === 'done') this.#lastLoop = this.#loops.pop()
     if (['elif', 'else', 'fi', 'done', 'esac'].includes(word)) this.#blocks = this.#blocks.slice(0, -1)
     if (['then', 'elif', 'else', 'do', 'case'].includes(word)) this.#blocks = [...this.#blocks, this.#at]
   }
@@ -200,14 +232,28 @@ class LineReader {
       this.#readInner(')')
       return
     }
-    if (/^\s*\)/.test(this.#text.slice(this.#at, this.#at + 9))) {
-      this.#at = this.#text.indexOf(')', this.#at) + 1
-      this.#command = this.#newCommand()
+    if (words.at(-1)?.endsWith('=')) {
+      words[words.length - 1] += this.#readList()
       return
     }
-    if (!words.at(-1)?.endsWith('=')) throw new Unreadable()
-    words[words.length - 1] += unknown
-    this.#readInner(')', [])
+    if (/^\s*\)/.test(this.#text.slice(this.#at, this.#at + 9))) {
+      this.#at = this.#text.indexOf(')', this.#at) + 1
+      this.#readFunction(words.at(-1)!)
+      return
+    }
+    throw new Unreadable()
+  }
+
+  /** `(a b c)`: what it holds is what a command would print for it. */
+  #readList(): string {
+    const first = this.#parts.length
+    const inner = new LineReader(this.#text, this.#parts, [...this.#scope, this.#at], this.#branch)
+    inner.#isList = true
+    inner.#command.words.push(listing)
+    inner.#at = this.#at
+    inner.readCommands(')')
+    this.#at = inner.#at
+    return this.#outputSince(first)
   }
 
   /** Commands with a scope of their own, from here to the closing bracket. */
@@ -231,7 +277,9 @@ class LineReader {
     const start = this.#at
     const word = isFile && this.#startsWith(`${sign}(`) ? this.#readInnerFile(sign, 2) : this.#readWord()
     if (this.#at === start) throw new Unreadable()
-    const command = this.#command
+    const isOfLoop = this.#command.words[0] === 'done' && sign.startsWith('<')
+    const command = (isOfLoop && this.#lastLoop) || this.#command
+    if (word === innerCommands && sign === '<') command.source ??= this.#parts.at(-1)
     if (sign === '<<' || sign === '<<-') {
       const isPlain = /['"\\]/.test(this.#text.slice(start, this.#at))
       this.#pending.push({ command, end: word, isPlain, isIndented: sign === '<<-' })
@@ -332,21 +380,18 @@ class LineReader {
     }
     if (this.#startsWith('{')) {
       this.#at++
-      const inner = this.#readFilledText('}')
-      const [, name, instead] = /^([a-z_]\w*):-([\w./-]*)$/i.exec(inner) ?? []
-      if (name) return filling(`${name}-${instead}`)
-      return /^\w+(?:%\.\w+)?$/.test(inner) ? filling(inner) : unknown
+      return fillingOf(this.#readFilledText('}'))
     }
     if (this.#startsWith("'")) {
       this.#at++
-      const text = this.#readUpTo("'")
+      const text = this.#readUpTo("'").replace(/\\(.)/gs, (all, sign: string) => spaces[sign] ?? all)
       return text.includes('\\') ? unknown : text
     }
     const [name = ''] = /^(?:[a-z_]\w*|[\d@*#?$!-])/i.exec(this.#text.slice(this.#at, this.#at + 99)) ?? []
     this.#at += name.length
     if (!name) return '$'
     if (/^[$?!#]$/.test(name)) return found // a number
-    return /^\w+$/.test(name) ? filling(name) : unknown
+    return name === '*' || name === '-' ? unknown : filling(name)
   }
 
   /** A number, but the shell also fills in the output of commands. */
@@ -366,6 +411,11 @@ class LineReader {
 
   /** `{a,b}` makes several words of one. They lie in the same folder, unless one leads elsewhere. */
   #readBraces(): string {
+    const [range = '', start, end] = /^(\d+)\.\.(\d+)\}/.exec(this.#text.slice(this.#at, this.#at + 30)) ?? []
+    if (range) {
+      this.#at += range.length
+      return listOf(Number(start), Number(end), start!.length)
+    }
     const [list = ''] = /^[^\s{}]*,[^\s{}]*\}/.exec(this.#text.slice(this.#at, this.#at + 200)) ?? []
     return /(?:^|,)[/~]|\.\.|[$`]/.test(list) ? `{${unknown}` : '{'
   }

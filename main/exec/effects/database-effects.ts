@@ -1,4 +1,4 @@
-import { isFilledIn } from './command-parts.ts'
+import { isFilledIn } from './fillings.ts'
 import type { JudgedEffect } from './judged-effect.ts'
 import { isOwnAddress, operandsOf, type ProgramCall, valuesOf } from './program-call.ts'
 
@@ -18,10 +18,19 @@ const emptying = new RegExp(
 )
 const deletesAllRows = (statement: string) => /\bdelete\s+from\b/i.test(statement) && !/\bwhere\b/i.test(statement)
 
+/** Code that does so: `User.delete_all`, `User.objects.all().delete()`, `DB::table('a')->delete()`. */
+const emptyingCode =
+  /\b(?:delete|destroy|drop)_all\b|(?:::|->)truncate\(\)|\ball\(\)(?:\.|->)delete\(\)|\btable\([^()]*\)->delete\(\)|\bdeleteMany\(\s*(?:\{\s*\})?\s*\)/
+const emptyingStatement = /^\s*(?:truncate|drop\s+(?:table|database|schema)|delete\s+from)\s/i
+
+/** Whether other programs would empty tables by what they are told: `wp db query 'truncate a'`, `rails runner …`. */
+export const emptiesTables = (text: string): boolean =>
+  emptyingCode.test(text) || (emptyingStatement.test(text) && (deletesAllRows(text) || !/^\s*delete/i.test(text)))
+
 /** The first word of a statement tells what it does. */
 const reading =
   /^\s*(?:select|with|show|explain|describe|values|pragma \w+$|h?get\w*|keys|scan|info|ping|ttl|\\(?:[dlxz]|conninfo|timing)|\.(?:tables|schema|databases|mode|headers?)|db\.[\w.]*(?:find|count|aggregate))\b/i
-const writing =
+const changingWord =
   /\b(?:insert|update|delete|merge|replace|drop|alter|create|truncate|copy|set|into|del|(?:insert|update|delete|replace)(?:One|Many)|setval|pg_\w+_backend)\b/i
 
 /** There to be emptied. */
@@ -37,7 +46,7 @@ export function databaseEffects(call: ProgramCall): readonly JudgedEffect[] {
   const statements = statementsOf(call)
   const isReading =
     args.some((arg) => /^(?:-l|--list|--version|--help)$/.test(arg)) ||
-    (statements.length > 0 && statements.every((each) => reading.test(each) && !writing.test(each)))
+    (statements.length > 0 && statements.every((each) => reading.test(each) && !changingWord.test(each)))
   const isEmptying = (emptying.test(said) || statements.some(deletesAllRows)) && !isForTests(args, said)
   if (filePrograms.includes(name)) {
     const [file] = operandsOf(args)
@@ -81,7 +90,8 @@ export const serversIn = (args: readonly string[]): readonly string[] =>
 /** A file of settings for the real thing goes into the environment of code: nobody sees what that does there. */
 const givesSettings =
   /(?:(?:^|[\s;&|])(?:source|\.)\s+|--env-file[= ]|\b(?:export|env)\s+\$\([^)]*\s|\bdotenv\s.*-e\s+)(?<file>[\w./~-]*\.env\.(?:live|prod|stag)[\w.-]*)/
-const runsCode = /(?:^|[\s;&|(])(?:node|tsx|deno|bun|npm|npx|pnpm|yarn|python3?|uv|ruby|rails|rake|bundle|php|make)\s/
+const startsScript =
+  /(?:^|[\s;&|(])(?:node|tsx|deno|bun|npm|npx|pnpm|yarn|python3?|uv|ruby|rails|rake|bundle|php|make)\s/
 /** Without being told, these use the server that `.env` names. */
 const migrators =
   /(?:^|[\s;&|(])(?:prisma\s+(?:db\s+(?:push|seed|execute)|migrate)|drizzle-kit\s+(?:push|migrate)|knex\s+(?:migrate|seed)|sequelize(?:-cli)?\s+db)\b/
@@ -101,7 +111,7 @@ export function reachesDatabase(
   line: string,
   settingsIn: (file: string) => Readonly<Record<string, string | undefined>>,
 ) {
-  const given = runsCode.test(line) ? givesSettings.exec(line)?.groups?.file : undefined
+  const given = startsScript.test(line) ? givesSettings.exec(line)?.groups?.file : undefined
   const file = given ?? (migrators.test(line) ? '.env' : undefined)
   const settings = file === undefined ? [] : Object.values(settingsIn(file))
   return settings.some((value = '') => databaseAddress.test(value) && isElsewhere(value))

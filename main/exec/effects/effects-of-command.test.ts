@@ -52,11 +52,13 @@ test.each<[string, string[]]>([
         'diff <(sort a) <(sort b)',
         'while read a; do echo $a; done < <(ls)',
         'for ((i=0;i<3;i++)); do ls; done',
+        'a[$(date +%s)]=1',
       ],
       ...[
         'date +%s; ps aux | grep node; node --version',
         'dpkg -l; systemctl --user list-timers; mount',
         'printenv PATH; HUB_TOKEN=x; echo $HUB_TOKEN',
+        'od -c a; strings a; hexdump -C a',
       ],
     ],
   ],
@@ -70,10 +72,14 @@ test.each<[string, string[]]>([
       ...['npm test 2>&1 | tail -40', 'npm install', 'make', 'git pull', 'git stash', 'git checkout -b push'],
       ...['git rm --cached a'],
       ...['sed -i "/^a/d" a.ts', 'mkdir -p src/{a,b}', 'echo x > /tmp/a', 'D=$(mktemp -d); cp a $D/b', 'echo x >> a'],
-      ...['for f in $(git ls-files); do sed -i s/a/b/ "$f"; done', 'grep -rl a . | xargs sed -i s/a/b/'],
+      ...[
+        'for f in $(git ls-files); do sed -i s/a/b/ "$f"; done',
+        'grep -rl a . | xargs sed -i s/a/b/',
+        'ls | xargs -0I {} cp {} b',
+      ],
       ...[
         'curl -sSfL https://a.test -o a',
-        'curl -d x=1 localhost:3000',
+        'curl -d x=1 localhost:3000; http POST :3000/a',
         'npx vitest run push',
         'npm publish --dry-run',
         'git push -n origin a',
@@ -82,11 +88,16 @@ test.each<[string, string[]]>([
         'git grep -nO./a b',
       ],
       ...["cat > a.sh <<'END'\ngit push\nEND", 'gh pr view 12', 'kubectl get pods'],
+      // Behind the name of a folder, any name is one in it.
+      ...['while read -r a; do mkdir "b/$a"; done < c', `f() { cp "$1" "b/\${1##*/}"; }; f a; f b`],
+      ...['f() { shift; "$@"; }; f a npm test', `find . -exec sh -c 'mv "$1" "\${1%.a}.b"' _ {} +`],
       'docker run --rm -v $(pwd):/app -v cache:/cache alpine ls',
       ...['./test', 'npx ls', "sed -n 'p ;w a' b"],
       ...['curl -L https://a.test/a-$(uname -s) -o a', 'curl a.test | python3 -m json.tool', 'node src/deploy.test.js'],
       ...['for ((i=0;i<3;i++)); do touch a$i; done', 'n=0; while [ $n -lt 3 ]; do n=$((n+1)); touch a$n; done'],
       ...['dropdb shop_test', "psql shop_test -c 'drop table a'", "psql shop -c 'delete from a where b = 1'"],
+      ...['service a status', 'aws-vault exec a -- terraform plan', 'vault server -dev', 'conda run -n aws make'],
+      ...["tmux send-keys ':%s/a b/c (d/g' Enter", 'tmux bind k kill-pane', "screen -X stuff 'ls -l^M'"],
       ...['sysctl -n hw.ncpu', 'gsettings get a b', 'ansible-playbook a.yml --check', 'docker rm -f a'],
       ...['npx prisma db push', '. .env && npm run migrate', 'DB_URL=mysql://me@db/b make', "parallel 'gzip {}' ::: a"],
       ...['. .env && psql "$SHOP" -c "update a"', '. .env.prod && psql "$SHOP" -c "select 1"'],
@@ -129,9 +140,13 @@ test.each<[string, string[]]>([
       'rm -rf .git',
       'npx prisma migrate reset',
       'docker compose down -v',
+      ...['npm run db:reset', "wp db query 'truncate a'", 'docker compose exec -T web rails db:drop'],
+      ...["rails runner 'User.delete_all'", "python3 manage.py shell -c 'A.objects.all().delete()'"],
+      ...['git filter-repo --path a', 'dvc gc -w'],
       ...[
         "psql -U test shop -c 'drop table a'",
         'mysql shop <<END\ntruncate a;\nEND',
+        "echo 'drop table a' | psql shop",
         'cat <<END | psql shop\ntruncate a;\nEND',
         "psql -c 'DELETE FROM a; select 1'",
       ],
@@ -157,6 +172,10 @@ test.each<[string, string[]]>([
         'ps auxe',
         'git credential fill',
         'kubectl get secret a -o yaml',
+        'vault kv get a',
+        'vault read a',
+        ...['heroku config:get A', 'rclone config show', 'aws ssm get-parameter --name a --with-decryption'],
+        ...['bw get password a', 'gopass show a', 'lpass show a', 'kwallet-query a -r b'],
       ],
       "python3 - <<'END'\nopen(os.path.expanduser('~/.aws/credentials'))\nEND",
     ],
@@ -181,7 +200,12 @@ test.each<[string, string[]]>([
       ...['function f { rm -r ~; }; f', 'time -p rm -r ~', 'timeout --signal KILL 60 rm -r ~'],
       ...["trap 'rm -r $D' EXIT; D=~", 'git config --global --unset a.b', 'cp a .git/hooks/pre-push'],
       ...['git config core.fsmonitor ./a', "git config alias.st '!./a'"],
-      ...['tmux kill-server', 'docker rm -f $(docker ps -aq)', 'docker ps -q | xargs docker stop', 'scancel 1'],
+      ...['cp -vt ~ a', 'rsync -tr a ~/b', 'for a in ../$(ls *.b); do rm "$a"; done', 'openssl genrsa -out ~/a'],
+      ...['openssl req -x509 -keyout ~/a -out b', 'gpg --delete-secret-keys ada', 'gpg -o ~/a -d b'],
+      ...["tmux new-window 'rm ~/a'", 'tmux split-window -l 9 rm ~/a', "screen -X stuff 'rm ~/a^M'"],
+      ...['tmux kill-server', 'docker rm -f $(docker ps -aq)', 'docker ps -q | xargs docker stop'],
+      ...['f() { rm -r "$1"; }; f ~', 'f() { cd ~; }; f; rm a', 'f() (cd ~; rm a); f'],
+      ...['C="rm -r ~/a"; sh -c "$C"', 'docker compose -f ../a/b.yml up -d', 'adb shell rm -r /sdcard/a'],
     ],
   ],
   [
@@ -200,10 +224,15 @@ test.each<[string, string[]]>([
       `. ./.env; rm -r \${D:-a}`,
       'export $(cat .env); rm -r "$D"',
       'printf -v D ~; rm -r $D',
+      'D=$(echo "$HOME/a"); rm -r "$D"',
+      `a=("$HOME/b"); rm -r "\${a[0]}"`,
       'ls ~; rm -r $_',
       '$(echo git) push',
       'bash -c "$(cat a)"',
       'xargs rm < a',
+      // Names that can't be read aren't the same.
+      ...['while IFS=, read -r a b; do mv "$a" "$b"; done < c', 'set -- ~/a b; cp "$1" "$2"', 'mv "$@"'],
+      ...['read -r a < b; ln -t "$a" "$a"', 'sh -c "$(ls echo a*)"', 'tmux new -d "$(cat a)"'],
     ],
   ],
   [
@@ -265,6 +294,8 @@ test.each<[string, string[]]>([
         'docker --context a compose up',
         "parallel ssh {} 'ls' ::: a b",
         "python3 -c 'requests.post(`https://a.test`, data=open(`a`))'",
+        // The terminal may be in another folder.
+        ...["tmux send-keys 'git push --force' Enter", 'tmux new -ds a git push', "screen -X stuff $'git push\\n'"],
       ],
     ],
   ],
@@ -276,6 +307,8 @@ test('a long line holds nothing up', () => {
   const begun = process.cpuUsage()
   const pieces = ['((((', '$(', '${', '`', '{a,', 'a ', '"$x" ', '<<a\n', 'x=a$x$x;', '>a ']
   for (const piece of pieces) judged(piece.repeat(20_000).slice(0, 100_000))
+  const calls = (index: number) => `f${index}() { ${`f${index + 1}; `.repeat(100)}}; `
+  judged(`${[0, 1, 2, 3, 4, 5].map(calls).join('')}f0`)
   // A picture in code.
   judged(`python3 - <<'END'\nopen('a', 'wb').write('${'a'.repeat(90_000)}')\nrequests.post('b')\nEND`)
   // Of its own: a machine that does many things at once takes longer.

@@ -1,21 +1,13 @@
 import path from 'node:path'
-import {
-  type CommandPart,
-  commandParts,
-  fillings,
-  found,
-  holdsVariable,
-  innerCommands,
-  isFilledIn,
-  textsOf,
-  unknown,
-} from './command-parts.ts'
+import { type CommandPart, commandParts, defining, innerCommands, textsOf } from './command-parts.ts'
 import { namesServerElsewhere, reachesDatabase } from './database-effects.ts'
 import { endsByName } from './ended-by-name.ts'
+import { commandsFedBy } from './fed-commands.ts'
+import { filling, fillings, foundAmong, holdsVariable, isFilledIn, isFound, unknown, withFoundAs } from './fillings.ts'
 import { type Folder, folderAt, perhapsAt } from './folder.ts'
-import { namesFoundBy } from './found-names.ts'
-import { type JudgedEffect, writing } from './judged-effect.ts'
-import { type Places, placeInBash } from './places.ts'
+import { type JudgedEffect, withMoved, writing } from './judged-effect.ts'
+import { LineValues } from './line-values.ts'
+import { type Places, placeInBash, remembering } from './places.ts'
 import { hasOption, operandsOf, type ProgramCall } from './program-call.ts'
 import { effectsOfProgram } from './program-effects.ts'
 import { effectsOfCode, effectsOfScript, runsCode } from './script-effects.ts'
@@ -31,28 +23,31 @@ const deepest = 6
  */
 const mostRepeated = [300, 12]
 const longestShown = 120
+/** Of a line with all that it hands to others. Functions that call each other could take for ever. */
+const mostJudged = 5000
 
 const changesDatabase: JudgedEffect = { effect: 'leaves', reason: 'It may change a database on another computer.' }
 const looks: readonly JudgedEffect[] = [{ effect: 'looks' }]
 const unclear: readonly JudgedEffect[] = [{ effect: 'unclear' }]
 
 /** What each command of a line does, also behind other programs, within brackets and within words. */
-export function effectsOfCommand(line: string, cwd: string, places: Places): readonly JudgedEffect[] {
+export function effectsOfCommand(line: string, cwd: string, around: Places): readonly JudgedEffect[] {
+  const places = { ...around, filesNamed: remembering(around.filesNamed) }
   const folder = folderAt(cwd, places)
-  const start = { folder, before: folderAt(undefined, places), variables: new Map(), isTold: true, isPlain: true }
+  const unset = { variables: new Map(), functions: new Map(), isTold: true, isPlain: true }
+  const start = { folder, before: folderAt(undefined, places), ...unset }
   const isElsewhere = reachesDatabase(line, (file) => places.settingsIn(folder.pathOf(file) ?? ''))
-  return [...new LineJudge(places, start, 0).judge(line), ...(isElsewhere ? [changesDatabase] : [])]
+  return [...withMoved(new LineJudge(places, start, 0).judge(line)), ...(isElsewhere ? [changesDatabase] : [])]
 }
 
-const repeating = ['for', 'select', 'while', 'until', 'function', '{']
+const repeating = ['for', 'select', 'while', 'until']
 /** What reads a variable or plainly sets it. Where its name is left besides, something else may set it: `printf -v name`. */
 const plainUses = /\$\{?[a-z_]\w*(?!\w|:?=)|(?:^|[;&|(\n])[ \t]*[a-z_]\w*=/gi
-/** Of variables that the shell sets by itself. */
-const ownNames = /^(?:\d+|_|REPLY|OLDPWD|DIRSTACK|MAPFILE|OPTARG|BASH_\w+)?$/
 const declarations = ['export', 'local', 'declare', 'readonly', 'typeset']
 /** They work out the value of what they are given as a name, also of commands within: `test -v 'a[$(ls)]'`. */
 const namers = ['test', '[', '[[', 'printf', 'read', 'let', 'unset', ...declarations]
 const hiddenCommand = /\w\[[^\][]*(?:\$\(|`)/
+const onlyFilling = new RegExp(`^${fillings.source}$`)
 const definesFunction = /\(\s*\)|\bfunction\b/
 /** They print what the shell is to know of them. */
 const setUps = /^(?:(?:conda|mamba) shell\.\w+ hook|brew shellenv|pyenv (?:virtualenv-)?init -.*|direnv export \w+)$/
@@ -71,21 +66,32 @@ class LineJudge {
   readonly #depth: number
   readonly #scopes = new Map<string, Surroundings>()
   readonly #judged = new Map<CommandPart, readonly JudgedEffect[]>()
+  readonly #values: LineValues
   /** Variables that were set on a condition, with that. */
   readonly #doubtful = new Map<string, readonly number[]>()
   readonly #atExit: { readonly line: string; readonly scope: readonly number[] }[] = []
   /** Without plain uses of variables, and with the lines around it. */
   #rest: string
   #parts: readonly CommandPart[] = []
+  /** For how many more commands there is time, here and in lines within this one. */
+  readonly #room: { left: number }
   /** Loops run again, with what the commands behind them have changed, and with each of their values. */
   #round = 0
   #lastRound = 1
 
-  constructor(places: Places, start: Surroundings, depth: number, rest = '') {
+  constructor(places: Places, start: Surroundings, depth: number, rest = '', room = { left: mostJudged }) {
     this.#places = places
     this.#start = start
     this.#depth = depth
     this.#rest = rest
+    this.#room = room
+    this.#values = new LineValues({
+      places,
+      parts: () => this.#parts,
+      surroundings: (scope) => this.#surroundings(scope),
+      effectsOf: (part) => this.#judged.get(part) ?? this.#judgeAll([part]),
+      mentions: (variable) => this.#rest.includes(variable),
+    })
   }
 
   judge(line: string): readonly JudgedEffect[] {
@@ -107,12 +113,13 @@ class LineJudge {
     return first < 0 ? [] : this.#parts.slice(first)
   }
 
-  #judgeAll(parts: readonly CommandPart[]): void {
-    for (const part of parts) {
-      const command = part.words.join(' ').replace(fillings, '…').replaceAll(found, '…').slice(0, longestShown)
+  #judgeAll(parts: readonly CommandPart[]): readonly JudgedEffect[] {
+    return parts.flatMap((part) => {
+      const command = withFoundAs(part.words.join(' ').replace(fillings, '…'), '…').slice(0, longestShown)
       const effects = this.#judgePart(part).map((judged) => ({ command, ...judged }))
       this.#judged.set(part, [...(this.#judged.get(part) ?? []), ...effects])
-    }
+      return effects
+    })
   }
 
   #surroundings(scope: readonly number[]): Surroundings {
@@ -136,7 +143,7 @@ class LineJudge {
   /** Where the value from before lies in the project, too, it doesn't matter which of them holds. */
   #noteBranch({ branch }: CommandPart, settings: readonly string[], around: Surroundings): void {
     for (const name of settings.map(nameIn)) {
-      const before = this.#valueOf(name, around)
+      const before = this.#values.valueOf(name, around)
       const isHarmless = before !== '' && around.folder.kindOf(before) === 'own'
       if (branch.length > 0 && !isHarmless) this.#doubtful.set(name, branch)
       else this.#doubtful.delete(name)
@@ -144,10 +151,16 @@ class LineJudge {
   }
 
   #judgePart(part: CommandPart): readonly JudgedEffect[] {
+    if (this.#room.left-- <= 0) return unclear
     this.#leaveBranches(part)
     const around = this.#surroundings(part.scope)
-    const fillAll = (words: readonly string[]) => words.flatMap((word) => this.#fill(word, around))
-    const [settings, command] = partSettings(fillAll(part.words))
+    const [first, name = '', body = ''] = part.words
+    if (first === defining) {
+      this.#keep(part, { functions: new Map([...around.functions, [name, body]]) })
+      return []
+    }
+    const fillAll = (words: readonly string[]) => words.flatMap((word) => this.#values.fill(word, around))
+    const [settings, command] = partSettings(this.#values.wordsOf(part, around))
     const names = namers.includes(command[0] ?? '') ? command : []
     if ([...settings, ...names].some((word) => hiddenCommand.test(word))) return unclear
 
@@ -165,7 +178,7 @@ class LineJudge {
       return redirected
     }
     const finding = part.words.flatMap((word) =>
-      [...word.matchAll(fillings)].flatMap(([, filled = '']) => this.#partsIn(filled)),
+      [...word.matchAll(fillings)].flatMap(([, filled = '']) => this.#values.partsIn(filled)),
     )
     const exported = declarations.includes(command[0]!) ? command : []
     return [
@@ -191,12 +204,23 @@ class LineJudge {
         if (args.length > 1 && line !== '-') this.#atExit.push({ line, scope: part.scope })
         return []
       }
+      case 'set':
+        this.#keep(part, { given: undefined })
+        return
+      case 'shift':
+        this.#keep(part, { given: around.given?.toSpliced(1, Number(args[0] ?? 1)) })
+        return
       case 'for':
-      case 'select':
-        setAll(args.slice(0, 1), this.#valueInRound(this.#namesIn(part) ?? args.slice(2), around))
+      case 'select': {
+        // `for a; do` goes through what the line was given.
+        const values = args.length > 1 ? args.slice(2) : this.#values.fill(filling('@'), around)
+        setAll(args.slice(0, 1), this.#valueInRound(values, around))
         return []
+      }
       case 'read':
-        setAll(operandsOf(args), this.#isHarmless(part.source) ? (onlyOf(namesFoundBy(part.source)) ?? found) : unknown)
+      case 'mapfile':
+      case 'readarray':
+        setAll(operandsOf(args), this.#values.readBy(part, around))
         return []
       case 'cd':
       case 'pushd':
@@ -229,16 +253,13 @@ class LineJudge {
 
   /** `eval "$(conda shell.bash hook)"`, if that is the program. */
   #setsUpShell({ words }: CommandPart): boolean {
-    const [, filled = ''] = (words.length === 2 && new RegExp(`^${fillings.source}$`).exec(words[1]!)) || []
-    const parts = this.#partsIn(filled) ?? []
+    const parts = words.length === 2 ? this.#partsAlone(words[1]!) : []
     return parts.length === 1 && setUps.test(parts[0]!.words.join(' ')) && !definesFunction.test(this.#rest)
   }
 
-  /** Of `for a in $(find . -name '*.md')`: nothing runs there if nothing is found. */
-  #namesIn({ words }: CommandPart): readonly string[] | undefined {
-    const [, filled = ''] = (words.length === 4 && [...words[3]!.matchAll(fillings)][0]) || []
-    const parts = this.#partsIn(filled) ?? []
-    return parts.length > 0 && parts.every((part) => this.#isHarmless(part)) ? namesFoundBy(parts.at(-1)) : undefined
+  /** Of a word that is one `$(…)` and nothing else. */
+  #partsAlone(word: string): readonly CommandPart[] {
+    return this.#values.partsIn(onlyFilling.exec(word)?.[1] ?? '') ?? []
   }
 
   /** First the one that leads farthest away, then each of them. */
@@ -246,7 +267,7 @@ class LineJudge {
     const farthest = values.find((value) => folder.kindOf(value) !== 'own')
     const areAllTried = values.length <= 1 || values.length * this.#repeated.length <= (mostRepeated[this.#depth] ?? 0)
     if (areAllTried) this.#lastRound = Math.max(this.#lastRound, values.length)
-    const others = areAllTried ? values[this.#round % values.length] : found
+    const others = areAllTried ? values[this.#round % values.length] : foundAmong(values)
     return (this.#round === 0 ? farthest : undefined) ?? others ?? unknown
   }
 
@@ -255,7 +276,7 @@ class LineJudge {
     const folder = this.#folderAt(place, around)
     if (!this.#places.isHere) return folder
     // Nothing may have been printed: then it leads home.
-    if (place === found) return perhapsAt(folderAt(this.#places.home, this.#places), folder, this.#places)
+    if (isFound(place)) return perhapsAt(folderAt(this.#places.home, this.#places), folder, this.#places)
     const index = this.#parts.indexOf(part)
     const isCondition = (this.#parts[index + 1]?.branch.length ?? 0) > part.branch.length
     const isThere = folder.path === undefined || this.#places.filesNamed(`${folder.path}/.`)?.length !== 0
@@ -279,6 +300,8 @@ class LineJudge {
       .toLowerCase()
       .replace(/\.exe$/, '')
     const { folder } = around
+    const body = around.functions.get(program)
+    if (body !== undefined) return this.#callFunction(body, words, around, part)
     if (foreignShells.includes(name)) return unclear
     if (file.includes('/') && !systemPrograms.test(file)) {
       const own = [...folder.changing(), ...effectsOfScript(name, args)]
@@ -300,6 +323,15 @@ class LineJudge {
     ]
   }
 
+  /** What it is given and changes belongs to the line, not to it alone. */
+  #callFunction(body: string, words: readonly string[], around: Surroundings, part?: CommandPart) {
+    const inner = this.#inner({ ...around, given: words })
+    const effects = inner.judge(body)
+    // It may have changed them for those that follow.
+    if (part) this.#keep(part, { ...inner.#surroundings([0]), given: around.given })
+    return effects
+  }
+
   /** What `npx vercel@latest --prod` does beyond looking for the tool. */
   #judgeTool(name: string, args: readonly string[], around: Surroundings): readonly JudgedEffect[] {
     const tool = toolStartedBy(name, args)
@@ -312,8 +344,12 @@ class LineJudge {
   #judgeShell(args: readonly string[], around: Surroundings, part?: CommandPart): readonly JudgedEffect[] {
     const command = args.findIndex((arg) => /^-\w*c$/.test(arg))
     if (command >= 0) {
-      const line = args.slice(command + 1).find((arg) => !arg.startsWith('-'))
-      return line === undefined ? unclear : this.#judgeLine(line, around)
+      const start = args.findIndex((arg, index) => index > command && !arg.startsWith('-'))
+      if (start < 0) return unclear
+      const [line = '', ...given] = args.slice(start)
+      // `bash -c "$line"`
+      const isVariable = /^-\w*c$/.test(part?.words.at(-2) ?? '')
+      return this.#judgeLine(isVariable ? [line, ...given].join(' ') : line, { ...around, given })
     }
     const [script] = hasOption(args, 's') ? [] : operandsOf(args).filter((arg) => !standardInput.includes(arg))
     if (script?.includes(unknown) || script === innerCommands) return unclear
@@ -340,17 +376,16 @@ class LineJudge {
       ...around.folder.takingKeys(name, own),
       ...(name === 'time' && hasOption(own, 'o', 'output') ? around.folder.changing() : []),
     ]
-    // `parallel 'gzip {}' ::: a b`
-    if (name === 'parallel' && /\s/.test(started[0] ?? '')) return this.#judgeLine(started.join(' '), around)
-    const isPlain = around.isPlain && !isElevated && !(name === 'env' && own.length > 0)
-    if (name !== 'xargs') {
-      const does =
-        started.length > 0 ? this.#judgeWords(started, { ...around, isPlain }, part) : around.folder.changing()
-      return [...effects, ...does]
+    if (name === 'xargs' || name === 'parallel') {
+      const fed = commandsFedBy(name, own, started, this.#values.foundBy(part?.source))
+      const judged = fed?.flatMap((each) =>
+        typeof each === 'string' ? this.#judgeLine(each, around) : this.#judgeWords(each, around),
+      )
+      return [...effects, ...(judged ?? unclear)]
     }
-    // What it adds to the command are names that other commands have found.
-    const names = this.#isHarmless(part?.source) ? (namesFoundBy(part?.source) ?? [found]) : [unknown]
-    return [...effects, ...(started.length > 0 ? this.#judgeWords([...started, ...names], around) : looks)]
+    const isPlain = around.isPlain && !isElevated && !(name === 'env' && own.length > 0)
+    const does = started.length > 0 ? this.#judgeWords(started, { ...around, isPlain }, part) : around.folder.changing()
+    return [...effects, ...does]
   }
 
   #judgeLine(line: string, around: Surroundings): readonly JudgedEffect[] {
@@ -358,12 +393,18 @@ class LineJudge {
   }
 
   #inner(around: Surroundings): LineJudge {
-    return new LineJudge(this.#places, around, this.#depth + 1, this.#rest)
+    return new LineJudge(this.#places, around, this.#depth + 1, this.#rest, this.#room)
   }
 
   #callOf(name: string, args: readonly string[], around: Surroundings, part?: CommandPart): ProgramCall {
-    // `cat <<END | psql shop`
-    const input = part?.source?.words.join() === 'cat' ? part.source.input : part?.input
+    // `cat <<END | psql shop`, `echo 'drop table a' | psql shop`
+    const [printer = '', ...texts] = part?.source?.words ?? []
+    const printed = /^(?:echo|printf)$/.test(printer)
+      ? texts.join(' ')
+      : printer === 'cat'
+        ? part?.source?.input
+        : undefined
+    const input = printed ?? part?.input
     return {
       ...around.folder,
       name,
@@ -403,65 +444,7 @@ class LineJudge {
     const secrets = this.#secretVariables(this.#surroundings(part.scope))
     return secrets.some((name) => part.words.some((word) => holdsVariable(word, name)))
   }
-
-  /** Puts in what is known. A variable that stands alone can make several words. */
-  #fill(word: string, around: Surroundings): readonly string[] {
-    const filled = word.replace(fillings, (_, name: string) => {
-      const inner = this.#partsIn(name)
-      if (inner) return this.#outputOf(inner)
-      const [, variable = '', sign, more = ''] = /^(\w*)(?:([%-])(.*))?$/.exec(name) ?? []
-      const value = this.#valueOf(variable, around)
-      // What the line sets may be set only in some cases.
-      if (sign === '-') return around.variables.has(variable) && value !== more ? unknown : value || more
-      return more && value.endsWith(more) ? value.slice(0, -more.length) : value
-    })
-    const isVariable = word !== filled && word.replace(fillings, '') === ''
-    return isVariable ? filled.split(/\s+/).filter(Boolean) : [filled]
-  }
-
-  #partsIn(filled: string): readonly CommandPart[] | undefined {
-    const [first, end] = filled.split(':').map(Number)
-    return end === undefined ? undefined : this.#parts.slice(first, end)
-  }
-
-  #valueOf(name: string, { folder, isTold, variables }: Surroundings): string {
-    if (name === 'HOME') return this.#places.home
-    if (name === 'PWD') return folder.path ?? unknown
-    if (ownNames.test(name)) return unknown
-    const value = variables.get(name)
-    if (value !== undefined) return value
-    // Whoever hands on a key hands on what nobody should see.
-    const isSecret = this.#places.secretVariables.includes(name)
-    if (isSecret || !isTold || this.#rest.includes(name)) return unknown
-    return this.#places.variable(name) ?? unknown
-  }
-
-  #outputOf(parts: readonly CommandPart[]): string {
-    const [only] = parts.length === 1 ? parts : []
-    if (only?.words.join() === 'pwd') return this.#surroundings(only.scope).folder.path ?? unknown
-    if (only && isTemporary(only)) return '/tmp/mktemp'
-    if (only && tellsSystem(only)) return 'system'
-    return parts.every((part) => this.#isHarmless(part)) ? found : unknown
-  }
-
-  /** What it prints can hardly name a place outside. */
-  #isHarmless(part: CommandPart | undefined): boolean {
-    if (!part) return false
-    const around = this.#surroundings(part.scope)
-    const { folder } = around
-    const isClean = this.#judged.get(part)?.every(({ effect }) => effect === 'looks' || effect === 'changes') ?? false
-    const strays = part.words.slice(1).some((word) => /^[~/]|\.\./.test(word) && folder.kindOf(word) !== 'own')
-    return isClean && !strays && !this.#namesParent(part, around) && (!part.source || this.#isHarmless(part.source))
-  }
-
-  /** `dirname $PWD` names a folder that the command itself doesn't touch. */
-  #namesParent({ words: [program, ...args] }: CommandPart, around: Surroundings): boolean {
-    const named = program === 'dirname' ? args.flatMap((arg) => this.#fill(arg, around)) : []
-    return named.some((file) => !isFilledIn(file) && around.folder.kindOf(path.posix.dirname(file)) !== 'own')
-  }
 }
-
-const onlyOf = <Value>(values: readonly Value[] = []) => (values.length === 1 ? values[0] : undefined)
 
 const countWords = (parts: readonly CommandPart[]): number => parts.reduce((sum, part) => sum + textsOf(part).length, 0)
 
@@ -471,11 +454,3 @@ function isCodeHidden(args: readonly string[], part?: CommandPart): boolean {
   const isFed = Boolean(part?.source || part?.reads.includes(innerCommands))
   return script === innerCommands || (isFed && standardInput.includes(script))
 }
-
-/** It prints the name of a new file or folder for temporary things, unless an argument says where. */
-const isTemporary = ({ words: [name, ...args] }: CommandPart) =>
-  name === 'mktemp' && args.every((arg) => /^-(?!p|-tmpdir=)/.test(arg))
-
-/** It prints a word or two about the computer, as for the address of a download. */
-const tellsSystem = ({ words: [name = '', ...args] }: CommandPart) =>
-  /^(?:uname|arch|nproc|date)$/.test(name) && !args.some(isFilledIn)

@@ -1,9 +1,19 @@
 import path from 'node:path'
-import { isFilledIn } from './command-parts.ts'
-import { foldersOfFind, namesOfFind } from './found-names.ts'
+import { foundAmong, isFilledIn } from './fillings.ts'
+import { anyBelow, foldersOfFind, namesOfFind } from './found-names.ts'
 import { type JudgedEffect, writing } from './judged-effect.ts'
+import { isPattern } from './key-places.ts'
 import { isKnown } from './plain-readers.ts'
-import { forAll, hasOption, type Judge, operandsOf, type ProgramCall, sending, valuesOf } from './program-call.ts'
+import {
+  beforeDashes,
+  forAll,
+  hasOption,
+  type Judge,
+  operandsOf,
+  type ProgramCall,
+  sending,
+  valuesOf,
+} from './program-call.ts'
 
 export const lookingAll: Judge = ({ args, looking }) => [
   { effect: 'looks' },
@@ -25,32 +35,60 @@ const afterFirst =
   (call) =>
     judge({ ...call, args: ['--', ...operandsOf(call.args).slice(1)] })
 
-/** The last argument says where to, unless `-t` does. */
-function goalsOf(args: readonly string[]): readonly [sources: readonly string[], goals: readonly string[]] {
-  const operands = operandsOf(args)
-  const folders = valuesOf(args, '-t', '--target-directory')
-  const goals = folders.length > 0 ? folders : operands.slice(-1)
-  return [operands.filter((file) => !goals.includes(file)), goals]
+/** Letters before it could want that word for themselves. */
+const folderOption = /^(?:-[^-gmoS]*?t|--t[\w-]*(?:=|$))(.*)$/s
+const takesFolderOption = ['cp', 'mv', 'ln', 'install']
+
+/**
+ * The last name says where to, unless `-t` does. Which one it is, its place tells, not its text: two names that can't be
+ * read aren't the same. One that stands alone may be several.
+ */
+function goalsOf({ args, name }: ProgramCall): readonly [sources: readonly string[], goals: readonly string[]] {
+  const option = takesFolderOption.includes(name) ? beforeDashes(args).findIndex((arg) => folderOption.test(arg)) : -1
+  if (option >= 0) {
+    const [, attached] = folderOption.exec(args[option]!)!
+    return [operandsOf(args.toSpliced(option, attached ? 1 : 2)), [attached || (args[option + 1] ?? '')]]
+  }
+  const names = operandsOf(args).flatMap(namesInBraces)
+  const isAnyNumber = names.length === 1 && (isFilledIn(names[0]!) || isPattern(names[0]!))
+  return [isAnyNumber ? names : names.slice(0, -1), names.slice(-1)]
 }
+
+/** `draft.{txt,md}` is two names. */
+function namesInBraces(word: string): readonly string[] {
+  const [, start, list, end] = /^([^{]*)\{([^{}]*,[^{}]*)\}(.*)$/s.exec(word) ?? []
+  return list === undefined ? [word] : list.split(',').map((name) => start + name + end)
+}
+
 /** A folder takes in what comes there under its own name. What a whole folder brings along, nobody names. */
 function replacingBy(source: string, goal: string, call: ProgramCall): readonly JudgedEffect[] {
-  const names = call.isFolder(goal) ? call.filesNamed(source).map((file) => `${goal}/${path.basename(file)}`) : [goal]
+  const isFolder = call.isFolder(goal)
+  // `cp -n` and `mv -n` leave alone what is there.
+  if (/^(?:cp|mv)$/.test(call.name) && hasOption(call.args, 'n', 'no-clobber')) return copyingInto(goal, call)
+  // Whatever comes there, this file goes.
+  if (!isFolder && call.isThere(goal)) return call.replacing(goal)
+  const names = isFolder ? call.filesNamed(source).map((file) => `${goal}/${path.basename(file)}`) : [goal]
   const isNamed = names.length > 0 && !isFilledIn(source) && ![source, ...names].some(call.isFolder)
   return isNamed ? names.flatMap((name) => call.replacing(name)) : copyingInto(goal, call)
 }
 const copyingAll: Judge = (call) => {
-  const [sources, goals] = goalsOf(call.args)
+  const [sources, goals] = goalsOf(call)
   return sources.flatMap((file) => [...goals.flatMap((goal) => replacingBy(file, goal, call)), ...call.looking(file)])
 }
 /** It goes from there, but is still somewhere. */
-const leaving = (file: string, { deleting }: ProgramCall): readonly JudgedEffect[] =>
+const leaving = (file: string, { deleting }: ProgramCall, movedTo?: string): readonly JudgedEffect[] =>
   deleting(file).map((judged): JudgedEffect => {
     const isHere = judged.effect === 'deletes' || judged.effect === 'loses'
-    return { ...judged, isSparing: true, ...(isHere && { effect: 'changes' }) }
+    return { ...judged, isSparing: true, ...(isHere && { effect: 'changes' }), ...(movedTo && { movedTo }) }
   })
 export const movingAll: Judge = (call) => {
-  const [sources, goals] = goalsOf(call.args)
-  return sources.flatMap((file) => [...leaving(file, call), ...goals.flatMap((goal) => replacingBy(file, goal, call))])
+  const [sources, goals] = goalsOf(call)
+  const [goal = ''] = goals
+  const placeOf = (file: string) => call.pathOf(call.isFolder(goal) ? `${goal}/${path.basename(file)}` : goal)
+  return sources.flatMap((file) => [
+    ...leaving(file, call, placeOf(file)),
+    ...goals.flatMap((each) => replacingBy(file, each, call)),
+  ])
 }
 const sweeping = (effects: readonly JudgedEffect[]) =>
   effects.map((judged) => ({ ...judged, isSweeping: true }) as const)
@@ -58,26 +96,49 @@ const deletingAll: Judge = ({ args, deleting }) => {
   const effects = operandsOf(args).flatMap((file) => deleting(file))
   return hasOption(args, 'rR', 'recursive') ? sweeping(effects) : effects
 }
+/** Of a program that is told so by an option. Without names, it means all that is here. */
+export const deletingWhole: Judge = ({ args, deleting, isThere }) => {
+  const files = operandsOf(args).filter(isThere)
+  return sweeping((files.length > 0 ? files : ['.']).flatMap((file) => deleting(file)))
+}
 /** A folder with all that is in it takes the place of another one. */
 const mirroring: Judge = (call) => {
-  const [, goals] = goalsOf(call.args)
+  const [, goals] = goalsOf(call)
   const isWhole = call.args.some((arg) => /^--del/.test(arg))
   return [...copyingAll(call), ...(isWhole ? goals.flatMap((goal) => sweeping(call.deleting(goal))) : [])]
 }
 /** Of pictures, sounds and films, each in its own place. */
-const convertingAll: Judge = (call) => [...call.changing(), ...replacingAll(call)]
+const convertingAll: Judge = (call) => {
+  const isInPlace = !call.args.some((arg) => /^--?(?:path|format|out|dest)/.test(arg))
+  return [...call.changing(), ...(isInPlace ? replacingAll(call) : [])]
+}
+/** It only looks without a `=`, and keeps what was there unless it is told otherwise. */
+const describing: Judge = (call) => {
+  const { args, changing, isFolder, replacing } = call
+  if (!args.some((arg) => /^-[\w:*-]+[-+]?[=<]/.test(arg))) return [...changing(), ...lookingAll(call)]
+  const within = args.includes('-r') ? '/**/*' : '/*'
+  const files = operandsOf(args).map((file) => (isFolder(file) ? file + within : file))
+  const isReplacing = args.some((arg) => arg.startsWith('-overwrite_original'))
+  return [...changing(), ...files.flatMap((file) => (isReplacing ? replacing(file) : changing(file)))]
+}
 /** From all others into the last one. */
 const converting: Judge = (call) => {
   const { args, changing, replacing } = call
   if (args[0] === 'mogrify') return convertingAll(call)
-  return args.at(-2) === '-i' ? changing() : [...changing(), ...replacing(args.at(-1) ?? '')]
+  // One name alone is only read: `qpdf --check a.pdf`.
+  const isRead = args.at(-2) === '-i' || (operandsOf(args).length === 1 && !args.includes('--replace-input'))
+  return isRead ? changing() : [...changing(), ...replacing(args.at(-1) ?? '')]
 }
 const namesHost = (arg: string) => /^(?:\w+:\/\/|[\w.@-]+::?(?!\\))/.test(arg) && !/^\w:[\\/]/.test(arg)
 
 /** Programs that work on the files that their arguments name. */
 export const fileJudges: Readonly<Record<string, Judge>> = {
   find: findEffects,
-  fd: (call) => (hasOption(call.args, 'xX', 'exec', 'exec-batch') ? [{ effect: 'unclear' }] : lookingAll(call)),
+  fd(call) {
+    const order = call.args.findIndex((arg) => /^(?:-[xX]|--exec(?:-batch)?)$/.test(arg))
+    const names = foundAmong([anyBelow])
+    return [...lookingAll(call), ...(order < 0 ? [] : call.starting([...call.args.slice(order + 1), names]))]
+  },
   tar: tarEffects,
   unzip: (call) => ['.', ...valuesOf(call.args, '-d')].flatMap((folder) => copyingInto(folder, call)),
   rsync(call) {
@@ -116,6 +177,9 @@ export const fileJudges: Readonly<Record<string, Judge>> = {
   shred: deletingAll,
   rimraf: deletingAll,
   'del-cli': deletingAll,
+  // Of files that are the same, all but one.
+  ...forAll(['fdupes', 'jdupes'], (call) => (hasOption(call.args, 'd', 'delete') ? deletingWhole : lookingAll)(call)),
+  exiftool: describing,
   mv: movingAll,
   truncate: replacingAll,
   tee: (call) => writing(hasOption(call.args, 'a', 'append') ? changingAll(call) : replacingAll(call)),
@@ -131,8 +195,8 @@ export const fileJudges: Readonly<Record<string, Judge>> = {
     ...call.changing(),
     ...changingAll(call),
   ]),
-  ...forAll(['mogrify', 'exiftool', 'jpegoptim', 'optipng', 'pngquant', 'gifsicle', 'sips'], convertingAll),
-  ...forAll(['convert', 'magick', 'ffmpeg', 'sox'], converting),
+  ...forAll(['mogrify', 'jpegoptim', 'optipng', 'pngquant', 'gifsicle', 'sips'], convertingAll),
+  ...forAll(['convert', 'magick', 'ffmpeg', 'sox', 'pdfunite', 'qpdf', 'ocrmypdf'], converting),
   ...forAll(['chmod', 'chown', 'chgrp'], afterFirst(changingAll)),
   ...forAll(['uniq', 'xxd'], afterFirst(replacingAll)),
   ...forAll(['cp', 'ln', 'install', 'ditto'], copyingAll),
@@ -142,7 +206,7 @@ function findEffects(call: ProgramCall): readonly JudgedEffect[] {
   const { args, deleting, looking, replacing, starting } = call
   const folders = foldersOfFind(args)
   const found = namesOfFind(args)
-  const isNamed = found.some((name) => !folders.includes(name))
+  const isNamed = found.some((name) => name.includes('/**/'))
   const deletions = found.flatMap((file) => deleting(file))
   const effects: JudgedEffect[] = folders.flatMap((folder) => [...looking(folder)])
   // Links may lead anywhere.

@@ -1,6 +1,8 @@
 import path from 'node:path'
 import { slashed } from '#platform/engine/tools/resolve-links.ts'
-import { found, isFilledIn } from './command-parts.ts'
+import { isInside } from '../workspace/paths.ts'
+import { isFilledIn, isFound, namesAmong, withFoundAs } from './fillings.ts'
+import { anyBelow } from './found-names.ts'
 import type { JudgedEffect } from './judged-effect.ts'
 import { isPattern } from './key-places.ts'
 import {
@@ -10,6 +12,7 @@ import {
   type PlaceKind,
   type Places,
   placeInBash,
+  remembering,
   resolvedPlace,
 } from './places.ts'
 
@@ -43,7 +46,7 @@ const longestPath = 4096
 
 export function folderAt(cwd: string | undefined, places: Places): Folder {
   const pathOf = (named: string): string | undefined => {
-    const place = placeInBash(named.replaceAll(found, '.'), places)
+    const place = placeInBash(withFoundAs(named, '.'), places)
     if (isFilledIn(place) || place.length > longestPath) return
     if (/^~(?:\/|$)/.test(place)) return slashed(path.join(places.home, place.slice(1)))
     // Somebody's home folder lies beside the others.
@@ -53,16 +56,17 @@ export function folderAt(cwd: string | undefined, places: Places): Folder {
     // Behind a link `..` leads to where that one lies.
     return /(?:^|\/)\.\.(?:\/|$)/.test(place) ? places.follow(file) : resolvedPlace(file, places)
   }
-  const kindOf = (place: string) => {
+  const kindOf = remembering((place) => {
     const file = pathOf(place)
     return file === undefined ? 'unclear' : kindOfPlace(places, file)
-  }
+  })
   const isThere = (file: string) => places.filesNamed(file)?.length !== 0
+  const isPlaceThere = (place: string) => isThere(pathOf(place) ?? '')
   const isFolder = (file: string) => !isPattern(file) && isThere(`${file}/.`)
 
   const changingAt = (place: string): readonly JudgedEffect[] => {
-    const rest = restOf(place)
-    switch (isPattern(rest) && isThere(rest) ? 'outside' : kindOf(place)) {
+    const rest = withoutFound(place)
+    switch (kindOf(isPattern(rest) && isPlaceThere(rest) ? rest : place)) {
       case 'nowhere':
         return [{ effect: 'looks' }]
       case 'own':
@@ -75,8 +79,25 @@ export function folderAt(cwd: string | undefined, places: Places): Folder {
         return [{ effect: 'unclear' }]
     }
   }
-  /** `"$OUT"/*` takes all of the computer where the command behind `$OUT` has printed nothing. */
-  const restOf = (place: string) => (place.startsWith(`${found}/`) ? place.replaceAll(found, '') : '')
+  /** A link is deleted where it lies. So where a name stands for too many files, their folder tells whose they are. */
+  const deletingAt = (place: string): readonly JudgedEffect[] =>
+    places.filesNamed(pathOf(place) ?? '') ? changingAt(place) : deletingAt(path.posix.dirname(place))
+  /** What another command has found may be any name, or none: `rm "data/$f"`, `rm -r "$OUT/usr"`. */
+  const readingsOf = (place: string): readonly string[] => {
+    const rest = withoutFound(place)
+    if (rest === place) return []
+    const named = namesAmong(place)
+    const folder = pathOf(rest) ?? ''
+    // Else all of the project would count as deleted by `rm "$f"`.
+    const isAll = kindOf(rest) === 'own' && [cwd ?? '', ...places.own].some((own) => isInside(folder, own))
+    const others = isAll ? [] : [rest, ...(named.length > 0 ? [] : [withFoundAs(place, '*')])]
+    return [...others.filter(isPlaceThere), ...named]
+  }
+  /** Of each name that another command has found. */
+  const forEach = (judge: Folder['replacing']) => (place: string) => {
+    const names = isFound(place) ? namesAmong(place) : []
+    return names.length > 0 && !names.includes(anyBelow) ? names.flatMap(judge) : judge(place)
+  }
   /** The file itself, also if it is a link. Nothing where another command has found its name. */
   const entryAt = (place: string): string | undefined => {
     const file = isFilledIn(place) ? undefined : pathOf(place)
@@ -89,6 +110,22 @@ export function folderAt(cwd: string | undefined, places: Places): Folder {
     return file && !isFolder(file) ? [...new Set([file, entry])] : []
   }
 
+  const deleting = (place: string): readonly JudgedEffect[] => {
+    const file = pathOf(place)
+    // With it goes all that git could give back. A lock is often left behind.
+    if (file && /\/\.git(?:\/(?!.*\.lock$)|$)/i.test(file)) return [{ effect: 'loses' }]
+    const deletions = deletingAt(place).map((judged) =>
+      judged.effect === 'changes' ? ({ effect: 'deletes' } as const) : judged,
+    )
+    const entry = entryAt(place)
+    // Whatever git couldn't give back may be among them.
+    if (cwd !== undefined && namesAmong(place).includes(anyBelow))
+      return deletions.map((judged) => ({ ...judged, discards: { folder: cwd, kinds: ['changed', 'new', 'ignored'] } }))
+    return [...concerning(deletions, entry ? [entry] : []), ...readingsOf(place).flatMap(deleting)]
+  }
+
+  const replacing = forEach((place) => concerning(changingAt(place), filesAt(place)))
+
   return {
     path: cwd,
     pathOf,
@@ -99,32 +136,19 @@ export function folderAt(cwd: string | undefined, places: Places): Folder {
       const folder = path.dirname(file)
       return [file, ...(path.dirname(folder) === folder ? [] : [folder])].some(isThere)
     },
-    isThere: (place) => isThere(pathOf(place) ?? ''),
+    isThere: isPlaceThere,
     isFolder: (place) => isFolder(pathOf(place) ?? ''),
     filesNamed: (place) => places.filesNamed(pathOf(place) ?? '') ?? [],
     changing: (place) =>
-      place === undefined
-        ? changingAt('new')
-        : concerning(changingAt(place), filesAt(place)).map((judged) => ({ ...judged, isSparing: true })),
-    replacing: (place) => concerning(changingAt(place), filesAt(place)),
-    deleting(place) {
-      const file = pathOf(place)
-      // With it goes all that git could give back. A lock is often left behind.
-      if (file && /\/\.git(?:\/(?!.*\.lock$)|$)/i.test(file)) return [{ effect: 'loses' }]
-      const rest = restOf(place)
-      const effects = [...changingAt(place), ...(rest && isThere(rest) ? changingAt(rest) : [])]
-      const deletions = effects.map((judged) =>
-        judged.effect === 'changes' ? ({ effect: 'deletes' } as const) : judged,
-      )
-      const entry = entryAt(place)
-      return concerning(deletions, entry ? [entry] : [])
-    },
+      place === undefined ? changingAt('new') : replacing(place).map((judged) => ({ ...judged, isSparing: true })),
+    replacing,
+    deleting,
     looking(arg) {
       const place = valueIn(arg)
       const kind = kindOf(place)
       if (kind === 'private') return [{ effect: 'private' }]
       // Else it is no place, but what a search looks for.
-      const isOutside = kind === 'outside' && isThere(pathOf(place) ?? '')
+      const isOutside = kind === 'outside' && isPlaceThere(place)
       return isOutside || kind === 'unclear' ? [{ effect: 'looksOutside' }] : []
     },
     takingKeys(program, args) {
@@ -132,10 +156,8 @@ export function folderAt(cwd: string | undefined, places: Places): Folder {
       const takesFolders = takesWholeFolders(program, args)
       const isKey = (arg: string) => {
         const file = pathOf(valueIn(arg))
-        if (file === undefined) return false
-        return (
-          kindOfPlace(places, file) === 'private' || (takesFolders && !arg.startsWith('-') && holdsKeys(places, file))
-        )
+        const isTaken = takesFolders && !arg.startsWith('-') && file !== undefined && holdsKeys(places, file)
+        return isTaken || kindOf(valueIn(arg)) === 'private'
       }
       return args.some(isKey) ? [{ effect: 'private' }] : []
     },
@@ -159,6 +181,8 @@ export function perhapsAt(elsewhere: Folder, folder: Folder, { filesNamed }: Pla
     deleting: either(folder.deleting, elsewhere.deleting),
   }
 }
+
+const withoutFound = (place: string) => withFoundAs(place, '')
 
 /** Adds the files to what is done to them, if they are known. */
 const concerning = (effects: readonly JudgedEffect[], files: readonly string[]) =>

@@ -1,23 +1,50 @@
-import type { CommandPart } from './command-parts.ts'
+import path from 'node:path'
+import { type CommandPart, listing } from './command-parts.ts'
+import { found } from './fillings.ts'
 import { isPattern } from './key-places.ts'
 import { operandsOf } from './program-call.ts'
 
-/** They hand on some of the names that they get. */
-const filters = ['grep', 'egrep', 'head', 'tail', 'sort', 'uniq']
+/** Of a list in a file: it may name any file of the project. */
+export const anyBelow = '**/*'
+/** They print what files hold. By these letters `grep` names them instead. */
+const readers = /^(?:cat|head|tail|sort|cut|awk|sed|jq|grep(?! .*-\w*[lLr])) /
+/** They tell something of each file, with its name. */
+const tellers = /^(?:file|grep|printf|realpath|stat|wc|\w+sum)$/
+const listsUntracked = /^git ls-files .*(?:-\w*[oi]|--(?:others|ignored))/
 
 /**
  * The names, with stars, of all files that a command could find, as in `find . -name '*.md' | xargs rm`. Nothing where only
- * the shell knows them.
+ * the shell knows them. `wordsOf` knows what stands for variables.
  */
-export function namesFoundBy(part: CommandPart | undefined): readonly string[] | undefined {
-  const [program = '', ...args] = part?.words ?? []
+export function namesFoundBy(
+  part: CommandPart | undefined,
+  wordsOf: (part: CommandPart) => readonly string[],
+): readonly string[] | undefined {
+  if (!part) return
+  const [program = '', ...args] = wordsOf(part)
+  const names = operandsOf(args)
   if (program === 'find') return namesOfFind(args)
-  if (program === 'ls' && operandsOf(args).some(isPattern)) return operandsOf(args)
-  return filters.includes(program) ? namesFoundBy(part?.source) : undefined
+  if (part.source) {
+    const handed = namesFoundBy(part.source, wordsOf)
+    // `sed 's/JPG$/CR2/'`
+    return program === 'sed' ? handed?.map((name) => name.replace(/[^/]+$/, '*')) : handed
+  }
+  if (program === listing || program === 'echo') return names
+  if (program === 'du') return names.length > 0 ? names : ['*']
+  if (program === 'basename') return names.slice(0, 1).map((name) => path.posix.basename(name, names[1]))
+  const patterns = names.filter((name) => isPattern(name) && !/\s/.test(name))
+  if (program === 'ls') return patterns.length > 0 ? patterns : ['*']
+  const line = [program, ...args].join(' ')
+  if (readers.test(line) || listsUntracked.test(line)) return [anyBelow]
+  return tellers.test(program) ? patterns : undefined
 }
+
+/** Links and empty files: with them nothing is lost, however much lies beside them. */
+const findingLittle = /^(?!.* (?:!|-not|-o|-or|,) ).* -(?:empty|size 0|x?type l)(?: |$)/s
 
 /** Behind a `!` stands what it spares. */
 export function namesOfFind(args: readonly string[]): readonly string[] {
+  if (findingLittle.test(` ${args.join(' ')}`)) return foldersOfFind(args).map((folder) => `${folder}/${found}`)
   const isWanted = (arg: string, index: number) => /^-i?name$/.test(arg) && !/^(?:!|-not)$/.test(args[index - 1] ?? '')
   const sparesGroup = args.some((arg, index) => arg === '(' && /^(?:!|-not)$/.test(args[index - 1] ?? ''))
   const names = sparesGroup ? [] : args.flatMap((arg, index) => (isWanted(arg, index) ? (args[index + 1] ?? []) : []))

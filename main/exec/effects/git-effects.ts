@@ -12,7 +12,8 @@ const startsPrograms =
 /** Their arguments are files, branches and messages. */
 const askingNobody = ['add', 'branch', 'checkout', 'commit', 'merge', 'mv', 'notes', 'restore', 'rm', 'stash', 'tag']
 
-const writing = ['add', 'commit', 'push']
+/** The person may have ordered them. */
+const ordered = ['add', 'commit', 'push']
 
 /** What git does. */
 export function gitEffects(call: ProgramCall): readonly JudgedEffect[] {
@@ -54,7 +55,7 @@ function commandEffects(call: ProgramCall, command: string): readonly JudgedEffe
     return [...changing(), ...named.map((judged) => ({ ...judged, ...discards, effect: 'changes' }) as const)]
   }
 
-  if (!writing.includes(command) && isKnown(['git', command, ...args])) {
+  if (!ordered.includes(command) && isKnown(['git', command, ...args])) {
     const looksByGit = call.pathOf('.')
     return [{ effect: 'changes', ...(looksByGit && { looksByGit }) }, ...call.looking('.')]
   }
@@ -94,6 +95,9 @@ function commandEffects(call: ProgramCall, command: string): readonly JudgedEffe
     }
     case 'reset':
       return hasOption(args, '', 'hard', 'merge') ? discarding(['changed']) : changing()
+    case 'filter-repo':
+      // Behind it there is nothing to go back to.
+      return losing
     case 'reflog':
       // Only by it git finds what no branch leads to.
       return first === 'expire' || first === 'delete' ? losing : changing()

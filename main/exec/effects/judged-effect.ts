@@ -1,3 +1,5 @@
+import { isInside } from '../workspace/paths.ts'
+
 /** What a call does to the computer and beyond. */
 export type CallEffect =
   | 'looks'
@@ -33,6 +35,8 @@ export interface JudgedEffect {
   readonly endangers?: readonly string[]
   /** What these have held is still there, perhaps at another place, as behind `>>` and `mv`. */
   readonly isSparing?: true
+  /** Where that place is, if the command tells: an absolute path. */
+  readonly movedTo?: string
   /** Unnamed files that it makes have an original elsewhere. */
   readonly isCopying?: true
   /** It puts text there, and does no more: `>`, `tee`, `sort -o`. */
@@ -49,6 +53,19 @@ export interface JudgedEffect {
 
 export const writing = (effects: readonly JudgedEffect[]): readonly JudgedEffect[] =>
   effects.map((judged) => (judged.endangers ? { ...judged, isWriting: true } : judged))
+
+/** `mv a b; rm b` deletes `a`. */
+export function withMoved(effects: readonly JudgedEffect[]): readonly JudgedEffect[] {
+  const moved: JudgedEffect[] = []
+  return effects.flatMap((judged) => {
+    if (judged.movedTo !== undefined) moved.push(judged)
+    const { effect, endangers: deleted = [] } = judged
+    if (effect !== 'deletes') return judged
+    const gone = moved.filter(({ movedTo = '' }) => deleted.some((place) => isInside(place, movedTo)))
+    const sources = gone.flatMap(({ endangers = [] }) => endangers)
+    return sources.length > 0 ? [judged, { ...judged, endangers: sources }] : judged
+  })
+}
 
 export interface Discarded {
   /** In it or in one around it lies the repository. */

@@ -17,10 +17,18 @@ test.each<[string, { asks: string[]; runs: string[] }]>([
           'npm run site:deploy',
           'yarn workspace a run deploy',
         ],
+        ...['docker compose -p release push', 'docker image push a', 'mvn -P release deploy'],
         ...['./gradlew clean publishReleaseBundle', './gradlew :a:publish', 'docker build --push .', 'svn commit -m a'],
       ],
       runs: [
-        ...['python3 apply_fix.py', './manage remove 7', 'docker stop a', 'npm run db:push', 'npm install release-it'],
+        ...[
+          'python3 apply_fix.py',
+          './manage remove 7',
+          'docker stop a',
+          'npm run db:push',
+          'npm -g install release-it',
+        ],
+        ...['docker build -t app:release .', 'docker stop release', 'tmux new -s deploy', 'mvn package -P release'],
         ...['./gradlew publishToMavenLocal', 'npm run build:release', 'man kill', 'node a.js --mode release'],
       ],
     },
@@ -31,7 +39,8 @@ test.each<[string, { asks: string[]; runs: string[] }]>([
       asks: [
         ...['kubectl -n view delete pod a', 'kubectl delete pod view', 'kubectl create namespace dev', 'vercel --prod'],
         ...['aws logs delete-log-group a', 'heroku ps:restart', 'gcloud app versions delete a', 'fastlane beta'],
-        ...['kubectl exec a -- rm b', 'node_modules/.bin/wrangler delete'],
+        ...['kubectl exec a -- rm b', 'node_modules/.bin/wrangler delete', 'aws-vault exec a -- terraform destroy'],
+        ...['doppler run -- terraform apply', 'conda run -n aws --live-stream aws s3 rm s3://a'],
       ],
       runs: [
         ...[
@@ -39,7 +48,9 @@ test.each<[string, { asks: string[]; runs: string[] }]>([
           'kubectl -n release get pods',
           'kubectl logs delete-1',
           'aws ec2 describe-tags',
+          ...['aws s3 cp s3://a/b .', 'rclone copy box:b c', 'supabase start', 'mosquitto_sub -h a.test -t b'],
         ],
+        ...['npm run terraform', 'make -- aws', 'doppler run -- terraform plan'],
         ...['firebase emulators:start', 'wrangler pages dev dist', 'terraform plan', 'kubectl exec a -- ls'],
         ...['gcloud run services list', 'kubectl apply -f a --dry-run=client', 'fastlane ios test'],
       ],
@@ -52,9 +63,18 @@ test.each<[string, { asks: string[]; runs: string[] }]>([
         ...['crm contact delete 7', 'crm -y delete', 'slack send a', 'crm logs purge', 'bq query "delete from a"'],
         ...['crm -h db.shop.test contact update 7', 'crm --dbname=postgres://a.test/b sync', 'crm sync --target prod'],
         ...['python3 a.py host=db.shop.test', 'DOCKER_CONTEXT=prod docker compose up'],
+        ...['restic -r sftp:me@nas:/r backup a', 'restic --repo s3:https://a.test/b unlock', 'crm -H a.test sync'],
+        ...['wp --ssh=me@a.test post delete 7', 'crm -s a.test:80 sync', 'crm --api-endpoint https://a.test sync'],
+        ...['esptool.py erase_flash', 'solana transfer a 1.5', 'virsh undefine a', 'virsh suspend a'],
+        ...['fastboot flash boot a', 'restic forget a', 'crm trigger a'],
+        ...['restic -r sftp:nas:/r backup a', 'wp @prod plugin update a', 'borg prune a', 'gandi domain renew a'],
+        ...['srun make', 'scancel 1', "snakemake --cluster 'sbatch -c 4'"],
       ],
       runs: [
         ...['crm contact update 7', 'crm contact show delete', 'crm -h contact update', 'crm -h localhost sync'],
+        ...['restic -r sftp:me@nas:/r snapshots', 'restic -r /srv/r backup a', 'wp --ssh=me@a.test post list'],
+        ...['gmx mdrun -s topol.tpr', 'samtools view -r NC_1.11:1-2 a', 'axel -a https://a.test/b', 'idf.py flash'],
+        ...['mysqld --bind-address=10.0.0.1', 'restic -r rest:http://127.0.0.1:80/ backup a'],
         ...['pytest -k delete', 'xcrun simctl delete a', 'pg_dump -h db.shop.test a', 'crm delete 7 --dry-run'],
         ...[
           'alembic revision -m "drop table a"',

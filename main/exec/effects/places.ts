@@ -6,6 +6,7 @@ import { slashed } from '#platform/engine/tools/resolve-links.ts'
 import { isSecretFieldName } from '#shared/text/redact.ts'
 import { privateVariables } from '../../base/env/key-env.ts'
 import { isInside } from '../workspace/paths.ts'
+import { hasUnreadableName } from '../workspace/unreadable-names.ts'
 import type { JudgedEffect } from './judged-effect.ts'
 import { isPattern, keyFolders, leadsThroughProcess, leadsToKeys, patternOf } from './key-places.ts'
 
@@ -133,7 +134,17 @@ export function placesHere(
   }
 }
 
-const mostFiles = 1000
+/** A line can name the same files again and again. Nothing changes there while it is judged. */
+export function remembering<Answer>(ask: (name: string) => Answer): (name: string) => Answer {
+  const known = new Map<string, Answer>()
+  return (name) => {
+    if (!known.has(name)) known.set(name, ask(name))
+    return known.get(name)!
+  }
+}
+
+/** As many as "Undo" keeps. */
+const mostFiles = 2000
 /** To read more would hold up all windows. */
 const mostNames = 20_000
 
@@ -148,6 +159,8 @@ function filesNamed(place: string): readonly string[] | undefined {
   for (const part of name.slice(root.length).split('/')) {
     const pattern = isPattern(part) ? patternOf(part) : undefined
     found = found.flatMap((folder) => {
+      // Nobody can look into it, so all of it is meant.
+      if (hasUnreadableName(folder)) return folder
       const all = pattern ? namesIn(folder, room) : [part]
       if (pattern) room -= all.length
       const names = pattern ? all.filter((each) => pattern.test(each)) : all
@@ -155,7 +168,7 @@ function filesNamed(place: string): readonly string[] | undefined {
     })
     if (found.length > mostFiles || room <= 0) return
   }
-  return [...itself, ...found.filter(entryOf)]
+  return [...itself, ...found.filter((file) => hasUnreadableName(file) || entryOf(file))]
 }
 
 /** Nothing where a name is too long, goes round in circles or lies in a closed folder. */

@@ -19,6 +19,8 @@ const looking: Readonly<Record<string, Options>> = {
   cmp: ['bls'],
   diff: ['BbiNquwy0-9', 'U', 'color brief unified'],
   nl: ['', 'bnsvw'],
+  od: ['abcdfhiloOsvxDBHX', 'AjNtSw'],
+  hexdump: ['bcCdovx', 'ens'],
   df: ['ahHikmPT'],
   free: ['bghkmtw'],
   uname: ['aimnoprsv'],
@@ -81,6 +83,8 @@ const telling: Readonly<Record<string, RegExp>> = {
   jq: /-[cersMS]+|(?!-|.*(?:env|ENV|import|include|module)).*/,
   find: /-(?:i?name|i?path|type|size|[acm](?:time|min)|m(?:ax|in)depth|empty|print0?|prune|not|or?|and?|newer|ls|perm|\d+\w?)|[^-].*/,
   ps: /aux|-ef|-A|--sort=.*/,
+  // One that begins with `@` holds options.
+  strings: /-\w+|[^-@].*/,
   which: /[\w.+-]+/,
   'command -v': /[\w.+-]+/,
   sleep: /[\d.]+/,

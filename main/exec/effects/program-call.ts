@@ -1,4 +1,4 @@
-import { isFilledIn } from './command-parts.ts'
+import { isFilledIn } from './fillings.ts'
 import type { Folder } from './folder.ts'
 import type { JudgedEffect } from './judged-effect.ts'
 
@@ -33,25 +33,29 @@ export function forAll(names: readonly string[], judge: Judge): Record<string, J
   return Object.fromEntries(names.map((name) => [name, judge]))
 }
 
+/** All up to `--`. Behind it nothing is an option. */
+export function beforeDashes(args: readonly string[]): readonly string[] {
+  const end = args.indexOf('--')
+  return end < 0 ? args : args.slice(0, end)
+}
+
 /** Arguments that are no options. */
 export function operandsOf(args: readonly string[]): readonly string[] {
-  const end = args.indexOf('--')
-  const isOption = (arg: string) => /^-./.test(arg)
-  return end < 0
-    ? args.filter((arg) => !isOption(arg))
-    : [...args.slice(0, end).filter((arg) => !isOption(arg)), ...args.slice(end + 1)]
+  const own = beforeDashes(args)
+  return [...own.filter((arg) => !/^-./.test(arg)), ...args.slice(own.length + 1)]
 }
+
+/** Without the names of tests and what is said about a change: `-t 'drops a table'`. */
+export const withoutNotes = (args: readonly string[]): readonly string[] =>
+  args.filter((_, index) => !/^-(?:[gkmt]|-(?:body|grep|message|title))$/.test(args[index - 1] ?? ''))
 
 /** Whether one of these options is given: letters for `-x`, also among others, and words for `--word`. */
 export function hasOption(args: readonly string[], letters: string, ...words: readonly string[]): boolean {
-  const end = args.indexOf('--')
-  return args
-    .slice(0, end < 0 ? undefined : end)
-    .some((arg) =>
-      arg.startsWith('--')
-        ? words.some((word) => arg === `--${word}` || arg.startsWith(`--${word}=`))
-        : /^-\w/.test(arg) && [...letters].some((letter) => arg.includes(letter)),
-    )
+  return beforeDashes(args).some((arg) =>
+    arg.startsWith('--')
+      ? words.some((word) => arg === `--${word}` || arg.startsWith(`--${word}=`))
+      : /^-\w/.test(arg) && [...letters].some((letter) => arg.includes(letter)),
+  )
 }
 
 /** What an option names, in any of its forms: `-o x`, `-ox`, `--out x`, `--out=x`. */
@@ -64,13 +68,20 @@ export function valuesOf(args: readonly string[], ...options: readonly string[])
   })
 }
 
+/** The same of options whose names fit a pattern. */
+export const valuesBehind = (args: readonly string[], option: RegExp): readonly string[] =>
+  args.flatMap((arg, index) => {
+    const [, name = arg, attached = args[index + 1] ?? ''] = /^(.+?)=(.+)$/s.exec(arg) ?? []
+    return option.test(name) ? attached : []
+  })
+
 /** An address that another command has made up can carry anything. The scheme may be missing. */
 export const isMadeUpAddress = (arg: string): boolean =>
   isFilledIn(arg) && /^(?:\w+:\/\/|[\w-]+(?:\.[\w-]+)+[/:?])/.test(arg)
 
-/** Of this computer. */
+/** Of this computer, also `:3000`. */
 export const isOwnAddress = (address: string): boolean =>
-  /^(?:\w+:\/\/)?(?:[^/@]*@)?(?:localhost|127\.\d+\.\d+\.\d+|0\.0\.0\.0|\[?::1\]?)(?:[:/]|$)/.test(address)
+  /^(?:\w+:\/\/)?(?:[^/@]*@)?(?:localhost|127\.\d+\.\d+\.\d+|0\.0\.0\.0|\[?::1\]?|(?=:\d))(?:[:/]|$)/.test(address)
 
 export const isDryRun = ({ args }: Pick<ProgramCall, 'args'>): boolean =>
   args.some((arg) => /^--?dry-?run(?!=(?:false|none))/.test(arg)) &&

@@ -1,23 +1,28 @@
-import { isFilledIn } from './command-parts.ts'
 import { containerEffects, containerPrograms } from './container-effects.ts'
-import { databaseEffects, databasePrograms } from './database-effects.ts'
-import { fileJudges, lookingAll } from './file-effects.ts'
+import { databaseEffects, databasePrograms, emptiesTables } from './database-effects.ts'
+import { deletingWhole, fileJudges, lookingAll } from './file-effects.ts'
+import { isFilledIn } from './fillings.ts'
 import { gitEffects } from './git-effects.ts'
+import { effectsOfHanded } from './handed-commands.ts'
 import type { JudgedEffect } from './judged-effect.ts'
 import { orderEffects } from './order-effects.ts'
-import { clouds } from './order-words.ts'
+import { clouds, localPrograms } from './order-words.ts'
 import { isKnown, isReader } from './plain-readers.ts'
 import {
   forAll,
   hasOption,
+  isDryRun,
   isOwnAddress,
   type Judge,
   operandsOf,
   type ProgramCall,
   sending,
+  valuesBehind,
   valuesOf,
+  withoutNotes,
 } from './program-call.ts'
 import { requestEffects } from './request-effects.ts'
+import { runsCode } from './script-effects.ts'
 
 /** What a program does with its arguments. */
 export function effectsOfProgram(call: ProgramCall): readonly JudgedEffect[] {
@@ -41,15 +46,23 @@ const showingVariables: Judge = ({ args, secretVariables }) => {
   return [{ effect: isShown ? 'private' : 'looks' }]
 }
 
+const connecting: Judge = (call) => {
+  // The first argument that is no port, file or method.
+  const host = operandsOf(call.args).find((arg) => !/^(?:\d+$|[A-Z]+$|[/.~])/.test(arg)) ?? ''
+  return isOwnAddress(host) ? call.changing() : sending(call)
+}
+
 /** Programs that work on the system or for all projects, but for commands that only tell something. */
 const managing: Judge = (call) => {
   const { args, changing, name } = call
   if (isKnown([name, ...args])) return lookingAll(call)
-  const [order = name === 'mount' ? 'list' : ''] = args.filter((arg) => !/^--(?:user|no-pager)$/.test(arg))
+  const words = args.filter((arg) => !/^--(?:user|no-pager)$/.test(arg))
+  // `service nginx status`
+  const [order = name === 'mount' ? 'list' : ''] = words.slice(name === 'service' && words.length > 1 ? 1 : 0)
   return tellsOnly.test(order) ? changing() : [{ effect: 'changesOutside' }]
 }
 const tellsOnly =
-  /^(?:list(?:-.*)?|search|show|info|status|policy|outdated|is-.*|cat|which|-[lLsSvV]|--list|--version|--help)$/
+  /^(?:list(?:-.*)?|search|show|info|status|policy|outdated|is-.*|cat|which|-[lLsSvV]|--list|--status-all|--version|--help)$/
 
 const judges: Readonly<Record<string, Judge>> = {
   git: gitEffects,
@@ -66,40 +79,24 @@ const judges: Readonly<Record<string, Judge>> = {
   ],
   gpg: ({ args, changing }) => [
     ...changing(),
+    ...valuesOf(args, '-o', '--output').flatMap((file) => changing(file)),
     ...(args.some((arg) => arg.startsWith('--export-secret')) ? [{ effect: 'private' } as const] : []),
+    ...(args.some((arg) => arg.startsWith('--delete-')) ? [{ effect: 'changesOutside' } as const] : []),
   ],
-  ...forAll(
-    [
-      'ssh',
-      'pssh',
-      'pdsh',
-      'ssh-copy-id',
-      'sftp',
-      'ftp',
-      'lftp',
-      'telnet',
-      'mosh',
-      'nc',
-      'ncat',
-      'netcat',
-      'socat',
-      'http',
-      'https',
-      'xh',
-    ],
-    (call) => {
-      // The first argument that is no port, file or method.
-      const host = operandsOf(call.args).find((arg) => !/^(?:\d+$|[A-Z]+$|[/.~])/.test(arg)) ?? ''
-      return isOwnAddress(host) ? call.changing() : sending(call)
-    },
-  ),
+  ...forAll(['ssh', 'pssh', 'pdsh', 'ssh-copy-id', 'sftp', 'ftp', 'lftp', 'telnet'], connecting),
+  ...forAll(['mosh', 'nc', 'ncat', 'netcat', 'socat', 'http', 'https', 'xh'], connecting),
   // The name that they look up goes from server to server.
   ...forAll(['ping', 'dig', 'nslookup', 'host'], ({ args, changing }) =>
     args.some(isFilledIn) ? [{ effect: 'leaves' }] : changing(),
   ),
   ...forAll(databasePrograms, databaseEffects),
-  ...forAll(['mail', 'mailx', 'sendmail', 'mutt', 'ngrok', 'cloudflared', 'transfer', 'localtunnel'], sending),
-  ...forAll(['surge', 'gh-pages', 'np', 'semantic-release', 'release-it'], sending),
+  ...forAll(
+    ['mail', 'mailx', 'sendmail', 'msmtp', 'swaks', 'mutt', 'ngrok', 'cloudflared', 'transfer', 'localtunnel'],
+    sending,
+  ),
+  ...forAll(['surge', 'gh-pages', 'np', 'semantic-release', 'release-it'], (call) =>
+    isDryRun(call) ? call.changing() : sending(call),
+  ),
   ...forAll(['apt', 'apt-get', 'dnf', 'yum', 'pacman', 'zypper', 'apk', 'snap', 'flatpak', 'brew', 'port'], managing),
   ...forAll(['choco', 'winget', 'scoop', 'systemctl', 'launchctl', 'service', 'defaults', 'crontab'], managing),
   ...forAll(['at', 'dpkg', 'mount', 'pipx', 'rustup'], managing),
@@ -116,6 +113,7 @@ const judges: Readonly<Record<string, Judge>> = {
   }),
   ...forAll([...clouds], (call) => [...call.changing(), ...orderEffects(call)]),
   ...forAll(['security', 'secret-tool', 'pass', 'op', 'ssh-add', 'keyring'], revealing),
+  ...forAll(['bw', 'gopass', 'lpass', 'kwallet-query'], revealing),
 }
 
 /** Any line that begins so. */
@@ -132,7 +130,6 @@ const global = linesWith(
   String.raw`docker (?:\w+ prune|context (?:use|update|rm))\b`,
   String.raw`(?:conda|mamba) (?:env remove|remove .*--all)\b`,
   'tmux kill-server',
-  'scancel ',
   '(?:poweroff|halt)$',
   'sysctl .*(?:-w|-p|=)',
   'gsettings (?:re)?set',
@@ -140,26 +137,42 @@ const global = linesWith(
   '(?:s?fdisk|parted)(?! -l| --list)',
 )
 
-/** Databases and volumes go with all that is in them. */
+/** Databases, volumes and machines go with all that is in them. */
 const dropping = linesWith(
   String.raw`docker(?:-compose| compose) .*\bdown .*(?:-v\b|--volumes)`,
   'docker volume rm',
+  String.raw`(?:dvc gc|vagrant destroy|wp site empty)\b`,
+  // `wp db reset`, `npm run db:reset`
+  String.raw`\S+(?: run| --?[\w-]+(?:=\S+)?)* (?:\w+:)?(?:db|database)[ :](?:clean|drop|empty|purge|reset|wipe)\b`,
   'prisma (?:migrate reset|db push .*--force-reset)',
-  '(?:rails|rake) db:(?:drop|reset)',
-  'php artisan (?:migrate:(?:fresh|refresh|reset)|db:wipe)',
+  'php artisan migrate:(?:fresh|refresh|reset)',
   String.raw`python3? manage\.py flush`,
 )
 
 /** Of a program without a judge of its own: it changes the folder in which it runs, and what else its words tell. */
 function usualEffects(call: ProgramCall): readonly JudgedEffect[] {
-  const { args, changing, name } = call
-  const line = [name, ...args].join(' ').slice(0, 300)
-  if (dropping.test(line)) return [...changing(), { effect: 'loses' }]
-  if (global.test(line)) return [{ effect: 'changesOutside' }]
-  const written = valuesOf(args, '-o', '--output', '--out', '--outfile', '--outDir', '--out-dir', '--prefix', '-C')
-  const inContainer = containerPrograms.includes(name) ? containerEffects(call) : []
-  return [...changing(), ...written.flatMap((place) => changing(place)), ...inContainer, ...orderEffects(call)]
+  const { args, changing, input = '', isOfProject, name, replacing } = call
+  const words = [name, ...args]
+  const isContainer = containerPrograms.includes(name)
+  // `docker compose exec web rails db:drop`
+  const lines = words
+    .slice(0, isContainer ? undefined : 1)
+    .map((_, index) => words.slice(index).join(' ').slice(0, 300))
+  if (lines.some((line) => dropping.test(line))) return [...changing(), { effect: 'loses' }]
+  if (global.test(lines[0]!)) return [{ effect: 'changesOutside' }]
+  // What is built here is built anew.
+  const putting = isOfProject || localPrograms.has(name) || runsCode(name) ? changing : replacing
+  return [
+    ...changing(),
+    ...[...valuesOf(args, '-o', '-C'), ...valuesBehind(args, writtenOption)].flatMap((place) => putting(place)),
+    ...([...withoutNotes(args), input].some(emptiesTables) ? [{ effect: 'loses' } as const] : []),
+    ...(args.some((arg) => /^--?delete/.test(arg)) ? deletingWhole(call) : []),
+    ...(isContainer ? containerEffects(call) : effectsOfHanded(call)),
+    ...orderEffects(call),
+  ]
 }
+/** `--out-dir`, `-keyout`, `-sOutputFile` */
+const writtenOption = /^(?:--prefix|--?(?:key|s)?out(?:$|put|file|dir|-).*)$/i
 
 function githubEffects(call: ProgramCall): readonly JudgedEffect[] {
   const { args, changing, isPlain } = call

@@ -1,4 +1,4 @@
-import { isFilledIn } from './command-parts.ts'
+import { isFilledIn } from './fillings.ts'
 import type { JudgedEffect } from './judged-effect.ts'
 import { isMadeUpAddress, isOwnAddress, type ProgramCall, valuesOf } from './program-call.ts'
 

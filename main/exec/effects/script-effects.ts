@@ -2,8 +2,8 @@ import path from 'node:path'
 import { changesByCode } from './code-changes.ts'
 import { type Argument, type CodeCall, callsIn } from './code-texts.ts'
 import { gap } from './code-values.ts'
-import { found } from './command-parts.ts'
 import { databaseEffects } from './database-effects.ts'
+import { withFoundAs } from './fillings.ts'
 import type { JudgedEffect } from './judged-effect.ts'
 import { namesKeys } from './key-places.ts'
 import { isOwnAddress, operandsOf, type ProgramCall } from './program-call.ts'
@@ -15,7 +15,7 @@ export const runsCode = (program: string): boolean =>
 /** What such a program plainly does beyond its folder. Its code could hide that. */
 export function effectsOfCode(call: ProgramCall): readonly JudgedEffect[] {
   const { args, input = '' } = call
-  const code = [...args, input].join('\n').replaceAll(found, gap)
+  const code = withFoundAs([...args, input].join('\n'), gap)
   const operands = operandsOf(args)
   const calls = callsIn(
     code,
@@ -40,11 +40,14 @@ const sendingCall =
 const sendingMethod = /^(?:POST|PUT|PATCH|DELETE)$/
 /** They send what they get besides the address. */
 const request = /(?:^|\.)(?:urlopen|Request)$/
-const mailServer = /(?:^|\.)(?:SMTP(?:_SSL)?|createTransport)$/
+/** Whoever signs in at a server does something there. */
+const server = /(?:^|\.)(?:SMTP(?:_SSL)?|createTransport|FTP(?:_TLS)?|SSHClient)$/
 
 function sends({ args, name }: CodeCall, code: string): boolean {
   const texts = textsOf(args)
-  if (mailServer.test(name)) return !texts.some(isOwnAddress)
+  if (server.test(name)) return !texts.some(isOwnAddress)
+  // PHP
+  if (name === 'mail' && args.length > 2) return true
   const isSending =
     sendingCall.test(name) ||
     texts.some((text) => sendingMethod.test(text)) ||

@@ -1,5 +1,5 @@
-/** `A=1`, `A+=1`. */
-export const assignment = /^([A-Za-z_]\w*)\+?=(.*)$/s
+/** `A=1`, `A+=1`, `A[2]=1`. */
+export const assignment = /^([A-Za-z_]\w*)(?:\[[^\]]*\])?\+?=(.*)$/s
 
 /** Programs that start another one, with the letters of options that want a value. */
 const starters: Readonly<Record<string, string>> = {
@@ -16,6 +16,7 @@ const starters: Readonly<Record<string, string>> = {
   nohup: '',
   parallel: 'j',
   setsid: '',
+  shx: '',
   sshpass: 'pfde',
   stdbuf: 'ioe',
   sudo: 'ughpCTrtUDR',
@@ -30,6 +31,10 @@ const valuedWords =
 
 export const startsAnother = (program: string): boolean => Object.hasOwn(starters, program)
 
+/** Whether one of these letters ends an option: `-t`, `-vt`. Behind an earlier one of them the rest is its value. */
+export const wantsValue = (option: string, letters: string): boolean =>
+  new RegExp(`^-[^-${letters}]*[${letters}]$`).test(option)
+
 /** Parts the arguments of such a program: its own, and the words of the command that it starts. */
 export function partStarter(program: string, args: readonly string[]): readonly [own: string[], started: string[]] {
   let at = 0
@@ -37,8 +42,7 @@ export function partStarter(program: string, args: readonly string[]): readonly 
     const word = args[at]!
     const isOwn = /^-|^[\d.]+[smhd]?$/.test(word) || (program === 'env' && assignment.test(word))
     if (!isOwn) break
-    const wantsValue = /^-\w$/.test(word) ? starters[program]!.includes(word[1]!) : valuedWords.test(word)
-    at += wantsValue ? 2 : 1
+    at += wantsValue(word, starters[program]!) || valuedWords.test(word) ? 2 : 1
   }
   return [args.slice(0, at), args.slice(at)]
 }

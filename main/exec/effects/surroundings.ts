@@ -1,4 +1,5 @@
-import { leadingWords, unknown } from './command-parts.ts'
+import { leadingWords } from './command-parts.ts'
+import { joined, unknown } from './fillings.ts'
 import type { Folder } from './folder.ts'
 import { assignment } from './started-programs.ts'
 
@@ -12,6 +13,10 @@ export interface Surroundings {
   /** Where `cd -` leads. */
   readonly before: Folder
   readonly variables: ReadonlyMap<string, string>
+  /** What functions do, by their names. */
+  readonly functions: ReadonlyMap<string, string>
+  /** `$0`, `$1` … of a function or a line behind `-c`. */
+  readonly given?: readonly string[] | undefined
   /** Nobody has set variables that the line doesn't name, as `. ./.env` and `export $(cat .env)` do. */
   readonly isTold: boolean
   /** Nobody has changed the environment of programs. */
@@ -20,7 +25,7 @@ export interface Surroundings {
 
 /** Variables that are set before a command, and the command; without the words of the shell before both. */
 export function partSettings(words: readonly string[]): readonly [settings: string[], command: string[]] {
-  const rest = words.slice(words[0] === 'function' ? 2 : 0)
+  const rest = [...words]
   while (leadingWords.includes(rest[0] ?? '')) rest.shift()
   if (closingWords.includes(rest[0] ?? '')) rest.shift()
   const start = rest.findIndex((word) => !assignment.test(word))
@@ -35,7 +40,8 @@ export function withSettings(around: Surroundings, settings: readonly string[]):
   for (const setting of settings) {
     const [, name = '', value = ''] = assignment.exec(setting) ?? []
     const before = setting.startsWith(`${name}+`) ? (variables.get(name) ?? unknown) : ''
-    variables.set(name, before.length + value.length > longestValue ? unknown : before + value)
+    const isTold = before.length + value.length <= longestValue && !setting.startsWith(`${name}[`)
+    variables.set(name, isTold ? joined(before, value) : unknown)
   }
   return { ...around, variables, isPlain: around.isPlain && settings.every(isHarmlessSetting) }
 }

@@ -14,6 +14,7 @@ const plain = [
   ...["sed 's/a b/c/g' a | tail -n +3", 'jq .scripts a.json', 'ls nothing || echo "none: \\$5"', 'du -sh src; ps aux'],
   ...["awk -F, '$3 > 1 {print $1}' a", 'test -f a && cat a || true', 'cut -d: -f1 a 2>&1 | tr a-z A-Z', 'rg /api src'],
   ...["# It's all there\nls\n  # and here\npwd", 'grep "a$" a', 'git diff task#012 -- a'],
+  ...['od -c a | head', 'strings a', 'hexdump -C a'],
   ...['uptime; ss -tlnp', 'systemctl status a | head', 'journalctl -u a --since today', 'docker ps; crontab -l'],
 ]
 

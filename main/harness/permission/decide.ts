@@ -100,9 +100,10 @@ export async function decide(
   ]
   const said = harness.host.saidByPerson(sessionID)
   const goals = goalsInTheWay(harness, event)
+  // Asked first of all: it also notes where the remotes lead before a command changes them.
   const isRedirected =
-    effects.some(({ redirects }) => redirects) ||
-    (await areRemotesOther(sessionID, said, harness.sessionCwd(sessionID)))
+    (await areRemotesOther(sessionID, said, harness.sessionCwd(sessionID))) ||
+    effects.some(({ redirects }) => redirects)
   // What would be sent, or to where, may be another thing than the person has in mind.
   const isSendingDoubtful = mood.foreign || goals.isOpen || isRedirected
   const isOrdered = ({ effect, verb }: EffectOfCall) =>

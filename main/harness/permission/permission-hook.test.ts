@@ -136,6 +136,20 @@ test('what the person orders runs, and "always" holds until the chat reads forei
   expect(await run('git push')).toMatch(/^asked/)
 })
 
+test('an ordered push goes where the remotes led when it was ordered, also if an agent changes them first', async () => {
+  const { ask, folder, mood } = await startAsking()
+  const git = (line: string) => execFileSync('git', line.split(' ').slice(1), { cwd: folder })
+  git('git init -q')
+  git('git remote add origin https://a.example/own')
+  mood.said = 'Push these changes'
+  const other = 'git remote set-url origin https://b.example/other'
+  expect(await ask('shell', [other])).toBe('allowed')
+  git(other)
+  expect(await ask('shell', ['git push'])).toBe('asked: Something leaves this computer.')
+  git('git remote set-url origin https://a.example/own')
+  expect(await ask('shell', ['git push'])).toBe('allowed')
+})
+
 test('with asking on, an ordered commit and push need no question, however long the message is', async () => {
   const { ask, mood } = await startAsking()
   Object.assign(mood, { asks: true, said: 'Commit and push it' })

@@ -43,6 +43,8 @@ test.each([
   ['Push it?', ''],
   ['Skip the commit and push', ''],
   ['Prepare the release and push', ''],
+  ['Amend the commit and push', 'push'],
+  ['Address the review comments, reword the last commit and push it', 'push'],
   // Conditions in any language.
   ['Push, sobald Ruth zugestimmt hat', ''],
   ['Push it. Aber erst, wenn Ruth zustimmt', ''],

@@ -38,6 +38,8 @@ const subject =
   /^(?:i|we|you|he|she|it|they|there|this|that|these|those|the|an?|my|our|your|his|her|its|their|all|every\w*|some\w*|nobody)\b|^\w+'(?:ll|re|ve|d|s|m)\b/
 /** It ends with a thing that is called like an order, and may have a second one behind it: "Skip the commit and push". */
 const thing = /\S\s+(?:commit|push|pull request|pr|release|deploy|upload)s?$/
+/** "Amend the commit and push" leaves nothing out. */
+const mending = /^(?:address|amend|finish|fix|rebase|revert|reword|split|squash|update)\b/
 
 const colon = /:(?!\/\/)/
 const joining = /^(?:and|then|\/|\s[&+]\s)$/
@@ -78,7 +80,8 @@ function isOrdered(sentence: string, verb: Verb, said: string): boolean {
     const object = clause.slice(order?.length)
     const isName = object === '' && names.test(before)
     const isKnown = verb === 'commit' ? isPlainEnglish(object.split(described, 1)[0]!) : objects.test(object)
-    const isAnother = thing.test(words) && !Object.values(orders).some((each) => each.test(clause))
+    const isAnother =
+      thing.test(words) && !mending.test(words) && !Object.values(orders).some((each) => each.test(clause))
     isTelling = (isTelling && (index % 2 === 0 || joining.test(part))) || subject.test(words) || isAnother
     if (order !== undefined && !isName && !isTelling && isKnown) return isUnderstood(parts.slice(index + 1))
     before = (before + part).slice(-readBefore)

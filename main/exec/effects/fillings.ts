@@ -1,0 +1,79 @@
+import { patternOf } from './key-places.ts'
+
+/** Between both stands in a word what the shell fills in. */
+const [opening, closing] = ['\uE000', '\uE001']
+
+/**
+ * Stands for a variable by its name, perhaps with what is done to its value (`name%.js`), and for the output of commands as
+ * `first:end` in the list of all.
+ */
+export const filling = (name: string): string => opening + name + closing
+export const fillings = new RegExp(`${opening}((?!\\.)[^${opening}${closing}]*)${closing}`, 'g')
+/** Can't be told from the line. */
+export const unknown: string = filling('')
+/** The same, but as the name of a file it belongs to where the command runs. */
+export const found: string = `${opening}.${closing}`
+export const isFilledIn = (word: string): boolean => word.includes(opening)
+/** Whether the value of a variable is in the word, or a part of it. */
+export const holdsVariable = (word: string, name: string): boolean =>
+  [...word.matchAll(fillings)].some(([, filled = '']) => /^\w*/.exec(filled)?.[0] === name)
+
+const separator = '\uE002'
+const mostNames = 100
+
+/** `found`, and one of these names, perhaps with stars. None of them may be there. */
+export function foundAmong(names: readonly string[] = []): string {
+  // It may become a part of another line.
+  const texts = names.slice(0, mostNames).map((name) => name.replace(/[^\p{L}\p{N}\w./*?{},[\]-]/gu, '?'))
+  return names.some(isFilledIn) ? found : `${opening}.${texts.join(separator)}${closing}`
+}
+const allFound = new RegExp(`${opening}\\.([^${closing}]*)${closing}`, 'g')
+
+/** Puts something else in the place of all that commands have found. */
+export const withFoundAs = (word: string, text: string): string => word.replace(allFound, text)
+export const isFound = (word: string): boolean => isFilledIn(word) && withFoundAs(word, '') === ''
+
+/** What a word may be by the names that commands have found. */
+export function namesAmong(word: string): readonly string[] {
+  const [[all = '', list = ''] = []] = word.matchAll(allFound)
+  const names = list ? list.split(separator) : []
+  return names.map((name) => word.replace(all, () => name)).map((place) => withFoundAs(place, '*'))
+}
+
+/** `files+=(a b)` */
+export const joined = (one: string, other: string): string =>
+  isFound(one) && isFound(other) ? foundAmong([one, other].flatMap(namesAmong)) : one + other
+
+/** What stands between the braces of `${…}`. */
+export function fillingOf(text: string): string {
+  if (/^#\w+(?:\[[@*]\])?$/.test(text)) return found // a number
+  const [, name, change = ''] = /^(\w+)(?:\[[^\]]*\])?(.*)$/s.exec(text) ?? []
+  return name && knownChange.test(change) && !isFilledIn(change) ? filling(name + change) : unknown
+}
+const knownChange = /^(?:|:\?.*|:-[\w./-]*|(?:%%?|##?).+|\/\/?[^/]+(?:\/[^/]*)?)$/s
+
+const longestChanged = 300
+
+/** What `${a%.js}`, `${a##*\/}` and `${a/b/c}` make of a value. */
+export function changedBy(change: string, value: string): string {
+  // Behind the last slash stands a name.
+  if (isFilledIn(value) && !isFound(value)) return change === '##*/' ? found : unknown
+  if (isFilledIn(value)) return foundAmong(namesAmong(value).map((name) => changedBy(change, name)))
+  if (value.length > longestChanged) return unknown
+  const [, sign, pattern = ''] = /^(%%?|##?)(.+)$/s.exec(change) ?? []
+  if (!sign) {
+    const [, isEach, old = '', text = ''] = /^\/(\/?)([^/]+)\/?(.*)$/s.exec(change) ?? []
+    return isEach ? value.replaceAll(old, () => text) : value.replace(old, () => text)
+  }
+  const isEnd = sign.startsWith('%')
+  const places = Array.from({ length: value.length + 1 }, (_, index) => index)
+  // One sign takes away as little as it can, two take as much.
+  const inOrder = isEnd === (sign.length === 1) ? places.toReversed() : places
+  const fits = patternOf(pattern, true)
+  const place = inOrder.find((at) => fits.test(isEnd ? value.slice(at) : value.slice(0, at)))
+  return place === undefined ? value : isEnd ? value.slice(0, place) : value.slice(place)
+}
+
+/** Behind the name of a folder, any name is one in it: `results/$1`. */
+export const withinFolder = (word: string): string =>
+  /\s/.test(word) || !word.slice(0, word.indexOf(opening)).includes('/') ? word : word.replaceAll(unknown, found)

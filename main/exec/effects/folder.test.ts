@@ -1,0 +1,75 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { slashed } from '#platform/engine/tools/resolve-links.ts'
+import { effectsOfCommand } from './effects-of-command.ts'
+import { placesHere } from './places.ts'
+
+function startProject(files: readonly string[]) {
+  const cwd = placesHere([], []).follow(mkdtempSync(path.join(tmpdir(), 'vantrel-folder-')))
+  onTestFinished(() => rmSync(cwd, { recursive: true }))
+  for (const file of files) {
+    mkdirSync(path.dirname(path.join(cwd, file)), { recursive: true })
+    writeFileSync(path.join(cwd, file), '')
+  }
+  return { cwd, judge: (line: string) => effectsOfCommand(line, cwd, placesHere([cwd], [])) }
+}
+
+test('what a line takes away is named, also where only the shell knows the name', () => {
+  const { cwd, judge } = startProject(['a.txt', 'b.txt', 'a.pdf', 'c.pdf', 'data/x', 'old/a.txt'])
+  const taken = (line: string) => {
+    const names = judge(line).flatMap(({ endangers = [], isSparing }) => (isSparing ? [] : endangers))
+    return [...new Set(names.map((name) => slashed(path.relative(cwd, name)) || '.'))].join(' ')
+  }
+  const expected = {
+    'f=$(ls data | head -1); rm "data/$f"': 'data data/*',
+    'for i in $(seq 3); do rm "data/$i.iso"; done': '',
+    'for i in $(seq 3); do rm "$i.txt"; done': '*.txt',
+    'O=$(ls | grep x); rm -r "./$O"/*': '* */*',
+    'rm "$(ls | head -1)" "$PWD/$(ls | head -1)"': '*',
+    // It could be all of the project, but hardly is.
+    'rm "$(npm pack | tail -1)"': '',
+    'f=$(find data -name "x*" | head -1); rm "$f"': 'data/**/x*',
+    'ls data | grep x | xargs -I% rm data/%': 'data data/*',
+    "md5sum data/* | sort | awk '{print $2}' | xargs rm": 'data/*',
+    "find data -name 'y*' | sed 's/y/x/' | xargs rm": 'data/**/*',
+    'a=(data/x old/*); rm "${a[@]}"': 'data/x old/*',
+    'for f in *.txt; do rm "${f/txt/pdf}" "${f%.*}.pdf"; done': '*.pdf',
+    'while read -r f; do rm "$f"; done < <(find old -name "a*")': 'old/**/a*',
+    'parallel rm {.}.pdf ::: a.txt c.txt': 'a.pdf c.pdf',
+    'rm data/{1..3}.iso': 'data/{1,2,3}.iso',
+    "rm $(find . -name '*.wav')": '**/*.wav',
+    'find . -type d -empty -delete': '',
+    'mv b.{txt,pdf}; cp a.txt{,.bak}': 'b.pdf a.txt.bak',
+    'cp "$(ls | head -1)" b.txt': 'b.txt',
+    'cp -t old a.txt old; mv -t old b.txt': 'old/a.txt old/b.txt',
+    'cp -n a.txt b.txt': '',
+    'rm -r old; mv data old; rm -r old': 'old data',
+    'pdfunite a.pdf b.pdf c.pdf; qpdf --check a.pdf': 'c.pdf',
+    'gs -o a.pdf c.pdf; go build -o c.pdf': 'a.pdf',
+    'exiftool a.pdf; exiftool -overwrite_original -a=b c.pdf; mogrify -path old a.pdf': 'c.pdf',
+    'fdupes -r .; fdupes -rdN data; rdfind -deleteduplicates true old': 'data old',
+    'docker run -v "$PWD":/app alpine rm -r /app/data /data': 'data',
+  }
+  expect(Object.fromEntries(Object.keys(expected).map((line) => [line, taken(line)]))).toEqual(expected)
+})
+
+test('a list in a file may name any', () => {
+  const { cwd, judge } = startProject(['list'])
+  for (const line of ['rm $(cat list)', 'sort list | xargs rm', 'git ls-files -o | xargs rm'])
+    expect(
+      judge(line).map(({ discards }) => discards?.folder),
+      line,
+    ).toContain(cwd)
+})
+
+test('of more files than can be looked up, those that are only deleted belong to their folder', () => {
+  const few = Array.from({ length: 1500 }, (_, index) => `few/${index}`)
+  const many = Array.from({ length: 2001 }, (_, index) => `many/${index}`)
+  const { judge } = startProject([...few, ...many])
+  const leads = (line: string) => judge(line).some(({ effect }) => effect === 'changesOutside')
+  // What writes there would follow links among them.
+  const lines = ['rm few/*', 'touch few/*', 'rm many/*', "find . -name '*' -delete", 'touch many/*']
+  expect(lines.filter(leads)).toEqual(['touch many/*'])
+})

@@ -1,0 +1,128 @@
+import path from 'node:path'
+import type { CommandPart } from './command-parts.ts'
+import { changedBy, fillings, found, foundAmong, isFilledIn, isFound, unknown, withinFolder } from './fillings.ts'
+import { namesFoundBy } from './found-names.ts'
+import type { JudgedEffect } from './judged-effect.ts'
+import type { Places } from './places.ts'
+import type { Surroundings } from './surroundings.ts'
+
+/** A line whose commands are being judged. */
+export interface LineAtWork {
+  readonly places: Places
+  readonly parts: () => readonly CommandPart[]
+  readonly surroundings: (scope: readonly number[]) => Surroundings
+  /** Also of one whose turn comes later. */
+  readonly effectsOf: (part: CommandPart) => readonly JudgedEffect[]
+  /** Something else than the line's plain settings may change a variable. */
+  readonly mentions: (variable: string) => boolean
+}
+
+/** Of variables that the shell sets by itself. */
+const ownNames = /^(?:_|REPLY|OLDPWD|DIRSTACK|MAPFILE|OPTARG|BASH_\w+)?$/
+
+/** What the words of a line stand for, as far as it can be told before it runs. */
+export class LineValues {
+  readonly #line: LineAtWork
+  /** Of each command, as it was judged last. */
+  readonly #words = new Map<CommandPart, readonly string[]>()
+
+  constructor(line: LineAtWork) {
+    this.#line = line
+  }
+
+  wordsOf(part: CommandPart, around: Surroundings): readonly string[] {
+    const words = part.words.flatMap((word) => this.fill(word, around))
+    this.#words.set(part, words)
+    return words
+  }
+
+  /** Puts in what is known. A variable that stands alone can make several words. */
+  fill(word: string, around: Surroundings): readonly string[] {
+    const filled = word.replace(fillings, (_, name: string) => {
+      const inner = this.partsIn(name)
+      return inner ? this.#outputOf(inner) : this.#changedValueOf(name, around)
+    })
+    const isVariable = word !== filled && word.replace(fillings, '') === ''
+    return isVariable ? filled.split(/\s+/).filter(Boolean) : [withinFolder(filled)]
+  }
+
+  partsIn(filled: string): readonly CommandPart[] | undefined {
+    const [, first, end] = /^(\d+):(\d+)$/.exec(filled) ?? []
+    return end === undefined ? undefined : this.#line.parts().slice(Number(first), Number(end))
+  }
+
+  /** `name%.js` */
+  #changedValueOf(filled: string, around: Surroundings): string {
+    const [, name = '', change = ''] = /^(@|\w*)(.*)$/s.exec(filled) ?? []
+    const value = this.valueOf(name, around)
+    // Without a value the command doesn't run.
+    if (change.startsWith(':?')) return value || found
+    if (!change.startsWith(':-')) return change ? changedBy(change, value) : value
+    const instead = change.slice(2)
+    // What the line sets may be set only in some cases.
+    return around.variables.has(name) && value !== instead ? unknown : value || instead
+  }
+
+  valueOf(name: string, { folder, given, isTold, variables }: Surroundings): string {
+    if (/^(?:\d+|@)$/.test(name))
+      return given ? (name === '@' ? given.slice(1).join(' ') : (given[Number(name)] ?? '')) : unknown
+    if (name === 'HOME') return this.#line.places.home
+    if (name === 'PWD') return folder.path ?? unknown
+    if (ownNames.test(name)) return unknown
+    const value = variables.get(name)
+    if (value !== undefined) return value
+    // Whoever hands on a key hands on what nobody should see.
+    const isSecret = this.#line.places.secretVariables.includes(name)
+    if (isSecret || !isTold || this.#line.mentions(name)) return unknown
+    return this.#line.places.variable(name) ?? unknown
+  }
+
+  #outputOf(parts: readonly CommandPart[]): string {
+    const [only] = parts.length === 1 ? parts : []
+    if (only?.words.join() === 'pwd') return this.#line.surroundings(only.scope).folder.path ?? unknown
+    if (only && isTemporary(only)) return '/tmp/mktemp'
+    if (only && tellsSystem(only)) return 'system'
+    return parts.every((part) => this.#isHarmless(part)) ? this.foundBy(parts.at(-1)) : unknown
+  }
+
+  /** What it prints can hardly name a place outside. */
+  #isHarmless(part: CommandPart | undefined): boolean {
+    if (!part) return false
+    const around = this.#line.surroundings(part.scope)
+    const { folder } = around
+    const isClean = this.#line.effectsOf(part).every(({ effect }) => effect === 'looks' || effect === 'changes')
+    const strays = this.#words
+      .get(part)
+      ?.slice(1)
+      .some((word) => /^[~/]|\.\./.test(word) && folder.kindOf(word) !== 'own')
+    return isClean && !strays && !this.#namesParent(part, around) && (!part.source || this.#isHarmless(part.source))
+  }
+
+  /** `dirname $PWD` names a folder that the command itself doesn't touch. */
+  #namesParent({ words: [program, ...args] }: CommandPart, around: Surroundings): boolean {
+    const named = program === 'dirname' ? args.flatMap((arg) => this.fill(arg, around)) : []
+    return named.some((file) => !isFilledIn(file) && around.folder.kindOf(path.posix.dirname(file)) !== 'own')
+  }
+
+  /** What `read` gets: names that stand in the line, or that other commands have found. */
+  readBy({ input, source }: CommandPart, around: Surroundings): string {
+    if (input === undefined) return this.foundBy(source)
+    const names = this.fill(input, around).flatMap((text) => text.split(/[\s,;|]+/).filter(Boolean))
+    if (names.every(isFound)) return names[0] ?? ''
+    return names.every((name) => around.folder.kindOf(name) === 'own') ? foundAmong(names) : unknown
+  }
+
+  /** `rm $(find . -name '*.md')` */
+  foundBy(part: CommandPart | undefined): string {
+    const isSafe = this.#isHarmless(part)
+    return isSafe ? foundAmong(namesFoundBy(part, (each) => this.#words.get(each) ?? each.words)) : unknown
+  }
+}
+
+/** It prints the name of a new file or folder for temporary things, unless an argument says where. */
+const isTemporary = ({ words: [name, ...args] }: CommandPart) =>
+  name === 'mktemp' && args.every((arg) => /^-(?!p|-tmpdir=)/.test(arg))
+
+/** It prints a word or two about the computer, as for the address of a download. */
+const tellsSystem = ({ words: [name = '', ...args] }: CommandPart) =>
+  /^(?:uname|arch|nproc|date)$/.test(name) && !args.some(isFilledIn)
