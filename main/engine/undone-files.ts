@@ -10,8 +10,8 @@ export function noteUndone({ notes }: Pick<HostConversation, 'notes'>, undone: S
   const told = notes.findIndex((note) => note.startsWith(filesUndone))
   if (told >= 0) notes.splice(told, 1)
   if (!undone) return
-  const { skippedFiles } = undone
-  const more = skippedFiles.length > mostNamed ? ` and ${skippedFiles.length - mostNamed} more` : ''
-  const names = skippedFiles.slice(0, mostNamed).join(', ') + more
-  notes.push(names ? `${filesUndone} Not these, which were changed since or are too large: ${names}` : filesUndone)
+  const left = [...undone.skippedFiles, ...undone.unclearFiles]
+  const more = left.length > mostNamed ? ` and ${left.length - mostNamed} more` : ''
+  const names = left.slice(0, mostNamed).join(', ') + more
+  notes.push(names ? `${filesUndone} Not undone: ${names}` : filesUndone)
 }

@@ -1,5 +1,5 @@
 import { Effect } from 'effect'
-import type { EngineApi, EngineSessionMessage, SavedRule } from '#platform/engine/index.ts'
+import type { EngineApi, EngineSessionMessage, RevertedFiles, SavedRule } from '#platform/engine/index.ts'
 import type { BackgroundJobDetail, BackgroundJobRecord, SubagentState } from '#shared/contracts/agent-work.ts'
 import type { PermissionReply } from '#shared/contracts/questions.ts'
 import type { SessionUsage } from '#shared/contracts/turn-stats.ts'
@@ -41,9 +41,11 @@ import {
   compactSession,
   exportSessionMarkdown,
   type Fork,
+  type FurtherUndoing,
   forkSession,
   putBackTurn,
   revertLastTurn,
+  revertUnclear,
   type Undoing,
 } from './operations/shown-session.ts'
 import { askSideQuestion } from './operations/side-question.ts'
@@ -338,13 +340,18 @@ export class VantrelEngine {
   }
 
   /** What `revertLastTurn` has taken back last, while nothing has been said since. */
-  putBackTurn(conversationId?: string): Promise<Outcome<{ skippedFiles: readonly string[] }>> {
+  putBackTurn(conversationId?: string): Promise<Outcome<RevertedFiles>> {
     return Effect.runPromise(putBackTurn(this.#ctx, conversationId))
   }
 
-  /** What the turn did to files is undone but for places that somebody else has changed. */
-  revertLastTurn(undoing?: Undoing): Promise<Outcome<{ skippedFiles: readonly string[] }>> {
+  /** What the turn did to files is undone, but for what somebody else has changed or may have changed. */
+  revertLastTurn(undoing?: Undoing): Promise<Outcome<RevertedFiles>> {
     return Effect.runPromise(revertLastTurn(this.#ctx, undoing))
+  }
+
+  /** After `revertLastTurn`, for what somebody else only may have changed. */
+  revertUnclear(undoing?: FurtherUndoing): Promise<Outcome<RevertedFiles>> {
+    return Effect.runPromise(revertUnclear(this.#ctx, undoing))
   }
 
   exportSessionMarkdown(): Promise<Outcome<{ markdown: string }>> {

@@ -61,7 +61,7 @@ const startEngine = Effect.fnUntraced(function* (definition: EngineDefinition) {
   const permission = makePermission({ agents, catalogue, config, events, hooks, store })
   const forms = makeForms({ events })
   const tools = makeToolRegistry({ paths })
-  const files = makeFileJournal({ store })
+  const files = makeFileJournal({ store, whenLong: definition.whenLong })
   const websearch = makeWebSearch(definition)
   const base = {
     config,

@@ -7,6 +7,7 @@ import {
   defaultModel,
   define,
   type EngineConfig,
+  type EngineDefinition,
   type EngineEvent,
   type EngineEventData,
   EngineService,
@@ -21,6 +22,7 @@ interface TestEngineOptions extends ChatModelOptions {
   readonly config?: EngineConfig
   readonly model?: Partial<ModelRecord>
   readonly privateVariables?: readonly string[]
+  readonly whenLong?: EngineDefinition['whenLong']
   /** A plugin of the test. */
   readonly plugin?: (engine: PluginHandle) => void | Effect.Effect<void, unknown, Scope.Scope>
 }
@@ -32,6 +34,7 @@ export async function startTestEngine({
   model,
   plugin,
   privateVariables,
+  whenLong,
   ...script
 }: TestEngineOptions) {
   const peer = await startChatModelPeer(script)
@@ -60,6 +63,7 @@ export async function startTestEngine({
     instructions: { claude: false },
     fs: { filewatcher: false, fff: false },
     privateVariables,
+    whenLong,
     plugins: [provider, define({ id: 'test.plugin', effect: (engine) => plugin?.(engine) ?? Effect.void })],
   })
   const cleanUp = async () => {

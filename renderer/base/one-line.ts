@@ -6,3 +6,12 @@ export const collapse = (text: string): string => withoutReversal(text).replace(
 
 export const cutTo = (text: string, longest: number): string =>
   text.length > longest ? `${text.slice(0, longest - 1)}…` : text
+
+/** "a.ts, b.ts, c.ts and 10 more". */
+export function inShort(names: readonly string[]): string {
+  const others = names.length - MOST_NAMED
+  return names.slice(0, MOST_NAMED).join(', ') + (others > 0 ? ` and ${others} more` : '')
+}
+
+/** So many names are read at a glance. */
+export const MOST_NAMED = 3

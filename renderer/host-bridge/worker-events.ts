@@ -119,6 +119,7 @@ const readers: { readonly [K in Kind]?: (told: JsonRecord) => EventOf<K> | null 
     kind: () => 'reverted',
     files: flag(),
     skippedFiles: list(textOf),
+    unclearFiles: list(textOf),
     putBack: maybeFlag,
     keepsWords: maybeFlag,
     conversationId,

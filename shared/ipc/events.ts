@@ -171,6 +171,8 @@ export type AgentWorkerEvent =
       kind: 'reverted'
       files: boolean
       skippedFiles: readonly string[]
+      /** They may be somebody else's work, so they stay until `ideRevertUnclear` takes them back, too. */
+      unclearFiles: readonly string[]
       putBack?: boolean
       keepsWords?: boolean
     } & OfConversation)

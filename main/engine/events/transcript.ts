@@ -16,6 +16,8 @@ export interface TranscriptEnd {
   readonly earlier?: string
   /** A turn that stood behind it was taken back, and can be put back. */
   readonly canPutBack?: true
+  /** Beside `canPutBack`: what that turn did to these files is still there, and can be taken back, too. */
+  readonly unclearFiles?: readonly string[]
 }
 
 /** The end of what was said, or of what stands before a message. It begins with a prompt. */

@@ -57,8 +57,7 @@ export function followTurn(ctx: EngineHostContext, session: HostSession, event: 
     case 'session.reverted': {
       const { messageID: _, sessionID, ...reverted } = event.data
       ctx.emit({ kind: 'reverted', ...reverted, ...ofConversation(ctx, sessionID) })
-      const conversation = conversationOf(ctx, resolveConversationForSession(ctx, sessionID))
-      if (reverted.keepsWords) noteUndone(conversation, reverted.putBack ? undefined : reverted)
+      if (reverted.keepsWords) runInBackground(ctx, 'note-undone', tellOfUndone(ctx, sessionID))
       else runInBackground(ctx, 'mirror-reverted', mirrorReverted(ctx, sessionID))
       break
     }
@@ -82,6 +81,13 @@ export function followTurn(ctx: EngineHostContext, session: HostSession, event: 
 const mirrorReverted = Effect.fnUntraced(function* (ctx: EngineHostContext, sessionID: string) {
   const isAnythingLeft = ctx.engine && (yield* ctx.engine.sessions.context({ sessionID, last: 1 })).length > 0
   if (isAnythingLeft) yield* syncConversationMirror(ctx, sessionID)
+})
+
+/** The event names only what has changed now. */
+const tellOfUndone = Effect.fnUntraced(function* (ctx: EngineHostContext, sessionID: string) {
+  if (!ctx.engine) return
+  const { undone } = yield* ctx.engine.sessions.get({ sessionID })
+  noteUndone(conversationOf(ctx, resolveConversationForSession(ctx, sessionID)), undone)
 })
 
 /** The prompt that began the turn needs no word. */

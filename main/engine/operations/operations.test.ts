@@ -90,16 +90,23 @@ test('the last turn can be taken back, but never what somebody else has written 
   const stats = { model: 'test/small', ttftMs: 1, decodeMs: 0, outputTokens: 0, tokPerSec: 0 }
   const fast = { prompt: 'Thanks', text: 'Sure.', note: '', stats }
   await runPromise(keepFastAnswer(host.ctx, { ...inOne, model: 'test/small' }, fast))
-  expect(await runPromise(revertLastTurn(host.ctx))).toEqual({ ok: true, skippedFiles: [], commands: [] })
+  expect(await runPromise(revertLastTurn(host.ctx))).toEqual({
+    ok: true,
+    skippedFiles: [],
+    unclearFiles: [],
+    commands: [],
+  })
   const reverted = heard(host.ctx, 'reverted')
   setConversation(host.ctx, 'two') // in another window
   const commands = ['touch /no/such/place']
   expect(await runPromise(revertLastTurn(host.ctx, { conversationId: 'one' }))).toEqual({
     ok: true,
     skippedFiles: [b],
+    unclearFiles: [],
     commands,
   })
-  expect(await reverted).toEqual({ kind: 'reverted', files: true, skippedFiles: [b], conversationId: 'one' })
+  const told = { kind: 'reverted', files: true, skippedFiles: [b], unclearFiles: [], conversationId: 'one' }
+  expect(await reverted).toEqual(told)
   await expect(readFile(a)).rejects.toThrow('ENOENT')
 
   setConversation(host.ctx, 'one')

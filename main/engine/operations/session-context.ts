@@ -22,6 +22,6 @@ export const readConversation = Effect.fnUntraced(function* (
   const engine = yield* startEngine(ctx)
   const sessionId = yield* findConversationSession(ctx, engine, conversationId)
   if (!sessionId) return null
-  const { canPutBack } = yield* engine.sessions.get({ sessionID: sessionId })
-  return { ...(yield* readTranscriptEnd(engine, sessionId, before)), ...(canPutBack && { canPutBack }) }
+  const { canPutBack, unclearFiles } = yield* engine.sessions.get({ sessionID: sessionId })
+  return { ...(yield* readTranscriptEnd(engine, sessionId, before)), ...(canPutBack && { canPutBack, unclearFiles }) }
 })

@@ -1,5 +1,5 @@
 import { Deferred, Effect } from 'effect'
-import type { EngineSessionMessage } from '#platform/engine/index.ts'
+import type { EngineSessionMessage, RevertedFiles } from '#platform/engine/index.ts'
 import type { BackgroundJobRecord } from '#shared/contracts/agent-work.ts'
 import { typedPrompt, withoutRecall } from '#shared/text/prompt-context.ts'
 import { conversationContainer } from '../bindings.ts'
@@ -107,9 +107,8 @@ export interface Undoing {
 }
 
 /**
- * Takes back the last prompt of a session and what followed it. `skippedFiles` are left alone, since somebody else has
- * changed the same places, and what `commands` did beyond the project stays. Until something new is said, all of it can be put
- * back.
+ * Takes back the last prompt of a session and what followed it. `skippedFiles` can't go back, `unclearFiles` may be somebody
+ * else's work, and what `commands` did beyond the project stays. Until something new is said, all of it can be put back.
  */
 export const revertLastTurn = Effect.fnUntraced(function* (
   ctx: EngineHostContext,
@@ -133,13 +132,24 @@ export const revertLastTurn = Effect.fnUntraced(function* (
   const host = calls.map(changedHost).find(Boolean)
   if (host) return yield* new Refusal({ message: `This turn has changed things on ${host}. They can't be undone.` })
   const folder = sessionFolder(ctx, sessionID)
-  const unstage = files ? yield* Effect.promise(() => noteStaged(folder)) : undefined
-  const staged = { sessionID, messageID: prompt.id, files, ...(keepsWords && { keepsWords }) }
-  const { skippedFiles } = yield* engine.sessions.revert.stage(staged)
-  yield* Effect.promise(async () => unstage?.())
+  const revert = engine.sessions.revert.stage({
+    sessionID,
+    messageID: prompt.id,
+    files,
+    ...(keepsWords && { keepsWords }),
+  })
+  const reverted = yield* files ? unstaging(folder, revert) : revert
   const isInContainer = conversationContainer(ctx, sessionOf(ctx, sessionID).conversationId) !== null
-  return { skippedFiles, commands: yield* Effect.promise(() => doneBeyondUndo(calls, folder, isInContainer)) }
+  return { ...reverted, commands: yield* Effect.promise(() => doneBeyondUndo(calls, folder, isInContainer)) }
 }, outcomeOf)
+
+/** What goes back is no longer staged. */
+const unstaging = Effect.fnUntraced(function* <Failure>(folder: string, revert: Effect.Effect<RevertedFiles, Failure>) {
+  const unstage = yield* Effect.promise(() => noteStaged(folder))
+  const reverted = yield* revert
+  yield* Effect.promise(unstage)
+  return reverted
+})
 
 /** The agent gets it without a command in front, and a picture alone with words of the program. */
 function isSamePrompt(message: EngineSessionMessage, shown: string): boolean {
@@ -147,6 +157,23 @@ function isSamePrompt(message: EngineSessionMessage, shown: string): boolean {
   const [kept, typed] = [typedPrompt(prompt?.text ?? ''), typedPrompt(shown)]
   return typed ? kept !== '' && typed.endsWith(kept) : Boolean(prompt?.files?.length)
 }
+
+export interface FurtherUndoing {
+  /** By default the shown one. */
+  readonly conversationId?: string
+  /** Files that stay as they are. */
+  readonly except?: readonly string[]
+}
+
+/** After `revertLastTurn`: also takes back the `unclearFiles` that it has left. */
+export const revertUnclear = Effect.fnUntraced(function* (
+  ctx: EngineHostContext,
+  { conversationId, except = [] }: FurtherUndoing = {},
+) {
+  const { engine, sessionID } = yield* shownSession(ctx, 'There is nothing to undo.', conversationId)
+  if (isAtWork(ctx, sessionID)) return yield* new Refusal({ message: 'Cannot revert while a turn is running.' })
+  return yield* unstaging(sessionFolder(ctx, sessionID), engine.sessions.revert.unclear({ sessionID, except }))
+}, outcomeOf)
 
 export const putBackTurn = Effect.fnUntraced(function* (ctx: EngineHostContext, conversationId?: string) {
   const { engine, sessionID } = yield* shownSession(ctx, 'There is nothing to put back.', conversationId)

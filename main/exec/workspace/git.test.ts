@@ -1,4 +1,6 @@
 import {
+  chmodSync,
+  existsSync,
   mkdirSync,
   mkdtempSync,
   readFileSync,
@@ -17,6 +19,7 @@ import { discardGitFileChange, switchGitBranch } from './git-changes.ts'
 import { readGitFileDiff } from './git-file-diff.ts'
 import { gitInvokes } from './git-invokes.ts'
 import { readGitStatus } from './git-status.ts'
+import { createGitWorktree } from './git-worktrees.ts'
 
 const root = realpathSync(mkdtempSync(path.join(tmpdir(), 'vantrel-workspace-')))
 afterAll(() => rmSync(root, { recursive: true }))
@@ -143,6 +146,20 @@ test('a branch of a partial clone can be opened, though its files have to be fet
   expect(cloned.stderr).not.toMatch(/fatal|not recognized/)
   expect(await switchGitBranch(clone, 'next')).toMatchObject({ ok: true })
   expect(readFileSync(path.join(clone, 'same.ts'), 'utf8')).toBe('three')
+})
+
+test("a person's folder for a branch is made with hooks and filters, one that is made by itself without", async () => {
+  const ran = path.join(root, 'ran')
+  write('.git/hooks/post-checkout', `#!/bin/sh\necho hook >> '${ran}'`)
+  chmodSync(path.join(repository, '.git/hooks/post-checkout'), 0o755)
+  await git('config', 'filter.x.smudge', `echo filter >> '${ran}'; cat`)
+  write('.gitattributes', 'same.ts filter=x')
+  await git('add', '.gitattributes')
+  await git('commit', '-m', 'filter')
+  expect(await createGitWorktree(repository, 'strange', { isTrusted: false })).toMatchObject({ ok: true })
+  expect(existsSync(ran)).toBe(false)
+  expect(await createGitWorktree(repository, 'own')).toMatchObject({ ok: true })
+  expect(readFileSync(ran, 'utf8')).toBe('filter\nhook\n')
 })
 
 test('pages work with the repository of the active folder', async () => {

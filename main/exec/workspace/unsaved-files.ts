@@ -1,11 +1,11 @@
-import { randomUUID } from 'node:crypto'
 import { lstat, opendir, readFile } from 'node:fs/promises'
 import path from 'node:path'
-import { type FormerFile, slashed } from '#platform/engine/index.ts'
+import { slashed } from '#platform/engine/index.ts'
 import { runGit } from '../../base/git/git.ts'
 import { detectGitLayout } from '../sandbox/git-layout.ts'
 import { indexToWrite } from './index-copy.ts'
 import { isInside, realPathOf } from './paths.ts'
+import { distinctNames, hasUnreadableName } from './unreadable-names.ts'
 
 /**
  * What git couldn't give back of a folder: changed, new and ignored files, and without git all. Paths are absolute, with `/`
@@ -23,7 +23,7 @@ export interface UnsavedFiles {
   readonly heads: ReadonlyMap<string, Head>
 }
 
-interface Head {
+export interface Head {
   /** Empty before the first one. */
   readonly commit: string
   readonly branch: string
@@ -35,64 +35,71 @@ export const madeAnew =
 
 /** Of a command. */
 export const mostKept = 2000
-/** In bytes. Larger files aren't kept. */
-export const largestKept = 10 * 1024 ** 2
+/** Of which it is at least known that they are there, and when they were changed. More would take too long. */
+export const mostListed = 20_000
 /** Files in a folder of which half would be worse than none: one that is made anew, and one that git ignores as a whole. */
 const [mostMadeAnew, mostIgnored] = [50, 1000]
-const mostRepositories = 20
+const mostRepositories = 60
 /** How long a drive or a large project may hold a command up. */
-const patienceMs = 3000
-/** In bytes, of what has to be read from commits. */
-const mostRead = 3 * largestKept
+export const patienceMs = 3000
 
 export const unsavedFiles = (folder: string, patience = patienceMs): Promise<UnsavedFiles> =>
-  lookAt(folder, (look) => look.begin(), patience)
+  lookAt(folder, mostListed, (look) => look.begin(), patience)
 
-/** These files, and all in these folders, as if there were no git. */
+/** These files, and all in these folders, as if there were no git: as many as can be kept. */
 export const filesAt = (folder: string, places: readonly string[]): Promise<UnsavedFiles> =>
-  lookAt(folder, (look) => look.list(places), patienceMs)
+  lookAt(folder, mostKept, (look) => look.list(places))
 
-async function lookAt(folder: string, work: (look: Look) => Promise<void>, patience: number): Promise<UnsavedFiles> {
-  const look = new Look(slashed(await realPathOf(folder)), patience)
+async function lookAt(
+  folder: string,
+  most: number,
+  work: (look: Look) => Promise<void>,
+  patience = patienceMs,
+): Promise<UnsavedFiles> {
+  const look = new Look(slashed(await realPathOf(folder)), most, patience)
   await Promise.race([work(look), new Promise((resolve) => setTimeout(resolve, patience).unref())])
   return look.end()
 }
 
 class Look {
   readonly #folder: string
+  readonly #most: number
   readonly #patience: number
   readonly #files = new Map<string, string>()
+  readonly #nameOf = distinctNames()
   readonly #leftOut = new Set<string>()
   readonly #heads = new Map<string, Head>()
   readonly #repositories = new Set<string>()
   #isWhole = true
   #isRunning = true
 
-  constructor(folder: string, patience: number) {
+  constructor(folder: string, most: number, patience: number) {
     this.#folder = folder
+    this.#most = most
     this.#patience = patience
   }
 
   async begin(): Promise<void> {
     await this.#lookInto(this.#folder)
     // One level deep: `.gitmodules` may lead in circles.
-    const inner = [...this.#repositories].slice(0, mostRepositories)
-    await Promise.all(inner.map((each) => this.#lookInto(each)))
-    for (const each of this.#repositories) if (!inner.includes(each)) this.#leaveOut(each)
+    await Promise.all([...this.#repositories].slice(0, mostRepositories).map((each) => this.#lookInto(each)))
     this.#isRunning = false
   }
 
   async list(places: readonly string[]): Promise<void> {
     for (const place of places) {
       const entry = await lstat(place).catch(() => undefined)
-      if (!entry?.isDirectory()) this.#add(place, entry ? '?' : '')
-      else if (!(await this.#addBelow(place, '?'))) this.#leaveOut(place)
+      const isFolder = entry?.isDirectory() === true
+      const hasRoom = isFolder
+        ? await this.#addBelow(place, '?')
+        : this.#add(place, entry || hasUnreadableName(place) ? '?' : '')
+      if (!hasRoom) this.#leaveOut(isFolder ? place : path.posix.dirname(place))
     }
-    for (const each of this.#repositories) this.#leaveOut(each)
     this.#isRunning = false
   }
 
   end(): UnsavedFiles {
+    for (const each of this.#repositories) if (!this.#heads.has(each)) this.#leaveOut(each)
     const isWhole = this.#isWhole && !this.#isRunning
     this.#isRunning = false
     return { folder: this.#folder, files: this.#files, leftOut: [...this.#leftOut], isWhole, heads: this.#heads }
@@ -101,27 +108,33 @@ class Look {
   async #lookInto(folder: string): Promise<void> {
     const status = await statusOf(folder, ['.'], this.#patience)
     if (!this.#isRunning) return
-    if (!status && folder !== this.#folder) return this.#leaveOut(folder)
-    // A submodule that nobody has fetched, or a link in its place.
-    if (status && folder !== this.#folder && status.root !== folder) return
     if (!status) {
-      await this.#addBelow(folder, '?')
+      if (folder === this.#folder) await this.#addBelow(folder, '?')
+      return
+    }
+    if (folder !== this.#folder && status.root !== folder) {
+      // A submodule that nobody has fetched, or a link in its place.
+      this.#repositories.delete(folder)
       return
     }
     for (const each of await submodulesIn(status.root)) if (isInside(folder, each)) this.#repositories.add(each)
     this.#heads.set(status.root, status.head)
     const ignored = new Set(status.entries.flatMap(([entry, kind]) => (kind === '!' ? entry : [])))
     for (const [entry, kind] of status.entries) {
-      if (entry.endsWith('/')) await this.#addBelow(entry.slice(0, -1), kind, ignored)
-      else this.#add(entry, kind)
+      const place = entry.replace(/\/$/, '')
+      if (place !== entry && !hasUnreadableName(entry)) await this.#addBelow(place, kind, ignored)
+      else this.#add(place, kind)
     }
   }
 
-  #add(file: string, kind: string): void {
+  /** Tells whether there was room for it. */
+  #add(file: string, kind: string): boolean {
+    const name = this.#nameOf(file)
     // One that git no longer knows is there twice: deleted, and new.
-    if (!this.#isRunning || this.#files.has(file)) return
-    if (this.#files.size < mostKept) this.#files.set(file, kind)
+    if (!this.#isRunning || this.#files.has(name)) return true
+    if (this.#files.size < this.#most) this.#files.set(name, kind)
     else this.#isWhole = false
+    return this.#files.has(name)
   }
 
   #leaveOut(folder: string): void {
@@ -132,10 +145,10 @@ class Look {
   /** Tells whether there was room for all of them. */
   async #addBelow(folder: string, kind: string, ignored: ReadonlySet<string> = new Set()): Promise<boolean> {
     const most = isMadeAnew(folder, this.#folder) ? mostMadeAnew : kind === '!' ? mostIgnored : undefined
-    const files = await this.#filesBelow(folder, most ?? mostKept, ignored)
-    if (most !== undefined && files.length > most) this.#leaveOut(folder)
-    else for (const file of files) this.#add(file, kind)
-    return files.length <= (most ?? mostKept)
+    const files = await this.#filesBelow(folder, most ?? this.#most, ignored)
+    if (most === undefined || files.length <= most) return files.every((file) => this.#add(file, kind))
+    this.#leaveOut(folder)
+    return false
   }
 
   /** Up to one more than are wanted. Those right in the folder come first. */
@@ -175,14 +188,14 @@ async function entriesIn(folder: string, most: number) {
   const entries = await opendir(folder, { bufferSize: 500 }).catch(() => [])
   for await (const entry of entries) {
     if (entry.name === '.git') isRepository = true
-    else (entry.isDirectory() ? inner : own).push(`${folder}/${entry.name}`)
+    else (entry.isDirectory() && !hasUnreadableName(entry.name) ? inner : own).push(`${folder}/${entry.name}`)
     if (own.length > most) break
   }
   return { inner, isRepository, own }
 }
 
 /** What git says of files and of folders, which end in `/`. */
-type Entry = readonly [file: string, kind: string]
+export type Entry = readonly [file: string, kind: string]
 
 /** Where in an entry its kind and its file stand, by its first letter; of a conflict, the own side counts. */
 const entryFields: Readonly<Record<string, readonly [kind: number, file: number]>> = {
@@ -237,85 +250,4 @@ export async function areUnsaved(folder: string, names: readonly string[], files
   const isIn = (one: string, other: string) => isInside(one.replace(/\/$/, ''), other)
   const unsaved = status.entries.filter(([entry]) => !isMadeAnew(entry, status.root))
   return unsaved.some(([entry]) => files.some((file) => isIn(entry, file) || isIn(file, entry)))
-}
-
-/** What has changed besides the files that weren't saved before: new ones, and what others held, from the commit. */
-export async function changedSince(before: UnsavedFiles, now: UnsavedFiles): Promise<readonly FormerFile[]> {
-  const dropped = [...before.heads].map(([root, head]) => droppedFiles(root, head, now.heads.get(root)))
-  const all = new Map([...(await Promise.all(dropped)).flat(), ...now.files])
-  const others = [...all].filter(
-    ([file]) => !before.files.has(file) && !before.leftOut.some((folder) => isInside(folder, file)),
-  )
-  const repositories = [...before.heads.keys(), ...now.heads.keys()].toSorted((a, b) => b.length - a.length)
-  const inRepositories = Map.groupBy(others, ([file]) => repositories.find((root) => isInside(root, file)) ?? '')
-  const found = [...inRepositories].map(async ([root, files]): Promise<readonly FormerFile[]> => {
-    const commit = before.heads.get(root)?.commit
-    const isNewClone = commit === undefined && root !== now.folder && isInside(now.folder, root)
-    // Where git no longer answers, nobody can tell what is new.
-    if (root && (isNewClone || !now.heads.has(root))) return []
-    const held = commit ? await contentsIn(root, commit, files) : undefined
-    return files.map(([file]) => ({ path: file, before: held?.get(file) }))
-  })
-  const unseen = [...before.leftOut, ...before.heads.keys()]
-  const areThere = await Promise.all(unseen.map((folder) => lstat(folder).catch(() => undefined)))
-  const gone = unseen.filter((folder, index) => !areThere[index] && !isMadeAnew(folder, before.folder))
-  return [...(await Promise.all(found)).flat(), ...gone.map((file) => ({ path: file, before: 'not covered' }) as const)]
-}
-
-/** After `git reset HEAD~1`, no branch leads to the former commit any more: files that differ from it. */
-async function droppedFiles(root: string, { branch, commit }: Head, now: Head | undefined): Promise<readonly Entry[]> {
-  if (!commit || !now?.commit || now.commit === commit || now.branch !== branch) return []
-  if (!(await runGit(root, ['merge-base', '--is-ancestor', now.commit, commit])).ok) return []
-  const { stdout } = await runGit(root, ['diff', '--raw', '--no-renames', '-z', commit])
-  // `:100644 000000 1f2e3d4 0000000 D`, then the name.
-  return [...stdout.matchAll(/:(\d+) [^\0]*\0([^\0]+)\0/g)].map(([, mode = '', file]) => [`${root}/${file}`, mode])
-}
-
-/** What files held in a commit, as git would write them. Those that it doesn't have are missing. */
-async function contentsIn(root: string, commit: string, files: readonly Entry[]) {
-  const nameOf = (file: string) => file.slice(root.length + 1)
-  const asked = files.filter(([file]) => !file.includes('\n'))
-  const ask = (args: readonly string[], lines: readonly string[], end: string) =>
-    runGit(root, args, { input: lines.map((line) => line + end).join(''), maxOutputBytes: 2 * mostRead })
-  const names = asked.map(([file]) => nameOf(file))
-  const [sizes, filters] = await Promise.all([
-    ask(
-      ['cat-file', '--batch-check=%(objectname) %(objectsize)'],
-      names.map((name) => `${commit}:${name}`),
-      '\n',
-    ),
-    ask(['check-attr', '-z', '--stdin', 'filter'], names, '\0'),
-  ])
-  const answers = sizes.stdout.split('\n')
-  const filterOf = filters.stdout.split('\0').filter((_, index) => index % 3 === 2)
-  const held = new Map<string, FormerFile['before']>()
-  for (const [file] of files) if (file.includes('\n')) held.set(file, 'not covered')
-  const wanted: { readonly file: string; readonly mode: string; readonly id: string }[] = []
-  let bytes = 0
-  for (const [index, [file, mode]] of asked.entries()) {
-    const answer = answers[index] ?? ''
-    if (answer.endsWith(' missing')) continue
-    held.set(file, 'not covered')
-    const [, id, size] = /^([0-9a-f]{40,64}) (\d+)$/.exec(answer) ?? []
-    if (!id) continue
-    bytes += Number(size)
-    // With a filter, git holds something else than the file.
-    const isPlain = /^un(?:specified|set)$/.test(filterOf[index] ?? '') && !mode.startsWith('12')
-    if (isPlain && Number(size) <= largestKept && bytes <= mostRead) wanted.push({ file, mode, id })
-  }
-  if (wanted.length === 0) return held
-  // With the line ends of the folder. Their number isn't told, so each file begins with a line that no other has.
-  const mark = randomUUID()
-  const lines = wanted.map(({ file, id }) => `${id} ${nameOf(file)}`)
-  const { ok, stdoutBytes } = await ask(['cat-file', '--filters', `--batch=${mark}`], lines, '\n')
-  if (!ok) return held
-  const output = Buffer.from(stdoutBytes.buffer, stdoutBytes.byteOffset, stdoutBytes.length)
-  let start = mark.length + 1
-  for (const { file, mode } of wanted) {
-    const next = output.indexOf(`\n${mark}\n`, start)
-    const data = output.subarray(start, next < 0 ? output.length - 1 : next)
-    held.set(file, { data, mode: mode.startsWith('10') ? Number.parseInt(mode, 8) & 0o777 : 0o644 })
-    start = next + mark.length + 2
-  }
-  return held
 }

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { mkdir, mkdtemp, realpath, rm, symlink, truncate, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, realpath, rename, rm, symlink, truncate, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
@@ -77,7 +77,7 @@ test('what a line names is kept before it starts, and all that git lacks if it m
   await writeFile(path.join(cwd, 'notes'), 'more')
   const all = '.env dist/a.js draft notes other'
   expect(await keep('sh a.sh')).toBe(`+ ${all}`)
-  expect(await keep('rm $(cat list)')).toBe(`+ ${all}`)
+  expect(await keep('rm $(cat list)')).toBe(`${all} +`)
   expect(await keep('sed -i.bak s/a/b/ src/a.ts')).toBe(`src/a.ts + ${all}`)
   expect(await keep("awk '{print > $1}' draft")).toBe(`+ ${all}`)
   expect(await keep('mv src source')).toBe(`source src/a.ts src/log + ${all}`)
@@ -137,4 +137,27 @@ test("git's own ways to throw work away follow the same rule", async () => {
   expect(await losing([...lines, ...restoring])).toEqual(['git clean -fd', 'git clean -fdx'])
   await write(['b.iso'], large)
   expect(await losing([...lines, ...restoring, 'git restore inner'])).toEqual([...lines, ...restoring])
+})
+
+test('what is more than can be kept is lost without git', async () => {
+  const { git, losing } = await project(Array.from({ length: 2001 }, (_, index) => `${index % 2}/${index}.png`))
+  const lines = ['rm 0/*.png 1/*.png', 'rm -r 0 1']
+  expect(await losing(['rm 0/*.png', ...lines])).toEqual(lines)
+  git('init', '-q')
+  git('add', '.')
+  git('commit', '-qm', 'first')
+  expect(await losing(['rm -r 0 1'])).toEqual([])
+})
+
+test.runIf(process.platform === 'linux')("nobody keeps a file whose name isn't UTF-8", async () => {
+  const { cwd, kept, losing } = await project(['1.srt'])
+  const at = (name: string) => Buffer.from(path.join(cwd, name), 'latin1')
+  await writeFile(at('ä2.srt'), '')
+  await mkdir(at('ö'))
+  const lines = ['rm *2*.srt', 'rm -r .', 'rm */*.srt', 'find . -name "*2.srt" -delete']
+  expect(await losing([...lines, 'rm 1.srt', 'mv *2*.srt 2.srt'])).toEqual(lines)
+  const { findOthers, paths } = await kept('mv *2*.srt 2.srt')
+  await rename(at('ä2.srt'), path.join(cwd, '2.srt'))
+  expect(paths).toEqual([slashed(path.join(cwd, '2.srt'))])
+  expect(await findOthers?.()).toContainEqual({ path: slashed(path.join(cwd, '\uFFFD2.srt')), before: 'not covered' })
 })

@@ -1,23 +1,17 @@
-import { constants, type Dirent } from 'node:fs'
-import { access, lstat, opendir } from 'node:fs/promises'
+import { constants } from 'node:fs'
+import { access, lstat } from 'node:fs/promises'
 import path from 'node:path'
-import { type KeptFiles, slashed } from '#platform/engine/index.ts'
+import { isDatabaseAtWork, type KeptFiles, largestFile, slashed } from '#platform/engine/index.ts'
 import type { Discarded, JudgedEffect } from '../../exec/effects/judged-effect.ts'
 import { isPattern, patternOf } from '../../exec/effects/key-places.ts'
 import type { Places } from '../../exec/effects/places.ts'
 import { detectGitLayout } from '../../exec/sandbox/git-layout.ts'
+import { changedSince, touchedSince } from '../../exec/workspace/changed-since.ts'
+import { entriesBelow } from '../../exec/workspace/entries-below.ts'
 import { isInside } from '../../exec/workspace/paths.ts'
 import { forgetLooks, lookForBoth } from '../../exec/workspace/shared-looks.ts'
-import {
-  areUnsaved,
-  changedSince,
-  filesAt,
-  isMadeAnew,
-  largestKept,
-  madeAnew,
-  mostKept,
-  unsavedFiles,
-} from '../../exec/workspace/unsaved-files.ts'
+import { hasUnreadableName } from '../../exec/workspace/unreadable-names.ts'
+import { areUnsaved, filesAt, isMadeAnew, mostKept, unsavedFiles } from '../../exec/workspace/unsaved-files.ts'
 import type { MadeFiles } from './made-files.ts'
 
 /** In bytes, of a command. */
@@ -42,19 +36,25 @@ export async function filesToKeep(
   effects: readonly JudgedEffect[],
   project: Project,
 ): Promise<KeptFiles> {
-  const { cwd, made } = project
+  const { cwd, made, places } = project
   const changes = effects.filter(({ effect }) => !looking.includes(effect))
   if (changes.length === 0) return { paths: [] }
+  const folder = places.follow(cwd)
   const { discarded, named, unlisted } = await filesOf(changes, project)
-  const paths = [...new Set([...discarded.files, ...named.files.keys()])]
+  const all = [...new Set([...discarded.files, ...named.files.keys()])]
+  const paths = all.filter((file) => !hasUnreadableName(file))
   const missing = paths.filter((file) => named.files.get(file) === '')
   const begun = Date.now()
-  const isCopying = changes.every(({ endangers, isCopying }) => endangers || isCopying)
-  if (changes.every(({ endangers }) => endangers) && named.isWhole && unlisted.length === 0) {
+  const traits = {
+    isCopying: changes.every(({ endangers, isCopying }) => endangers || isCopying),
+    isMadeAnew: (file: string) => isMadeAnew(file, folder),
+  }
+  const areAllNamed = changes.every(({ endangers }) => endangers) && named.isWhole && unlisted.length === 0
+  if (areAllNamed && paths.length === all.length) {
     forgetLooks(cwd, command)
     return {
       paths,
-      isCopying,
+      ...traits,
       async findOthers() {
         await made.note(missing, begun)
         // A name may stand for more by now: `mkdir new; mv *.md new`.
@@ -68,12 +68,11 @@ export async function filesToKeep(
   // Git may have what there is no room for.
   const unsavedFirst = Map.groupBy(paths, (file) => before.files.has(file) || missing.includes(file))
   const kept = new Set([...(unsavedFirst.get(true) ?? []), ...(unsavedFirst.get(false) ?? [])].slice(0, mostKept))
-  const others = [...before.files.keys()].filter((file) => !kept.has(file))
   return {
     paths: [...kept],
-    unnamed: others.slice(0, mostKept - kept.size),
-    isCopying,
-    isPartial: !before.isWhole || kept.size + others.length > mostKept,
+    unnamed: [...before.files.keys()].filter((file) => !kept.has(file) && !hasUnreadableName(file)),
+    ...traits,
+    isPartial: !before.isWhole,
     async findOthers() {
       // Where there were too many files without git, a second look tells nothing.
       const isVain = !before.isWhole && before.heads.size === 0
@@ -82,7 +81,7 @@ export async function filesToKeep(
       const isNew = (place: string) => !before.leftOut.includes(place)
       const news = changed.flatMap((file) => (file.before === undefined ? file.path : []))
       await made.note([...missing, ...news, ...now.leftOut.filter(isNew)], begun)
-      return changed
+      return [...changed, ...(await touchedSince(before, begun))]
     },
   }
 }
@@ -120,7 +119,10 @@ export async function withLosses(
   const isProjectDeleted = endangering.some(
     ({ effect, endangers = [] }) => effect === 'deletes' && endangers.some((file) => isInside(file, folder)),
   )
-  const lost = [...(await withoutCopies([...named.files.keys(), ...named.leftOut])), ...unlisted]
+  // On a slow drive there was no time for all of them.
+  const isUnseen = !named.isWhole && named.leftOut.length === 0
+  const unkept = await withoutCopies([...named.files.keys(), ...named.leftOut])
+  const lost = [...unkept, ...unlisted, ...(isUnseen ? [folder] : [])]
   const isLoss =
     isProjectDeleted || (lost.length > 0 && (layout.kind === 'non_git' || (await areUnsaved(folder, names, lost))))
   return isLoss ? [...judged, { effect: 'loses' }] : judged
@@ -172,18 +174,6 @@ async function filesBehind(name: string, { filesNamed }: Places): Promise<readon
   return found
 }
 
-/** All that lies in a folder and in those within, but not in such as programs make anew. */
-async function* entriesBelow(folder: string): AsyncGenerator<Dirent> {
-  const inner: string[] = []
-  // What nobody may look into, no command empties.
-  const entries = await opendir(folder, { bufferSize: 500 }).catch(() => [])
-  for await (const entry of entries) {
-    if (entry.isDirectory() && !madeAnew.test(entry.name)) inner.push(path.join(folder, entry.name))
-    yield entry
-  }
-  for (const each of inner) yield* entriesBelow(each)
-}
-
 const isFolder = (file: string) =>
   lstat(file).then(
     (entry) => entry.isDirectory(),
@@ -201,8 +191,8 @@ async function discardedBy({ folder, kinds }: Discarded, names: readonly string[
   const isMeant = (file: string) => named.some((place) => isInside(place, file))
   const files = [...look.files].flatMap(([file, sign]) => (kinds.includes(kindOf(sign)) && isMeant(file) ? file : []))
   // Changed ones are listed first.
-  const isWhole = look.isWhole || (kinds.join() === 'changed' && look.heads.size > 0 && files.length < mostKept)
-  return { files, isWhole }
+  const areAllListed = look.isWhole || (kinds.join() === 'changed' && look.heads.size > 0)
+  return { files, isWhole: areAllListed && files.length <= mostKept }
 }
 
 /** Those that aren't copied: too large ones, folders and pipes, closed files, databases at work. */
@@ -212,27 +202,21 @@ async function unkeptOf(files: readonly string[], keeps: boolean): Promise<reado
   return files.filter((_, index) => {
     const size = sizes[index]!
     if (size === 'none') return false
-    if (size <= largestKept) bytes += size
-    return !keeps || size > largestKept || bytes > mostBytes
+    if (size <= largestFile) bytes += size
+    return !keeps || size > largestFile || bytes > mostBytes
   })
 }
 
 async function sizeOf(file: string): Promise<number | 'none'> {
+  if (hasUnreadableName(file)) return Number.POSITIVE_INFINITY
   try {
     const entry = await lstat(file)
     if (entry.isSymbolicLink()) return 0
     if (!entry.isFile()) return Number.POSITIVE_INFINITY
     await access(file, constants.R_OK)
     // Without what lies beside it, a database would come back broken.
-    const isInPieces = await Promise.all(['-wal', '-journal'].map((end) => isThere(file + end)))
-    return isInPieces.includes(true) ? Number.POSITIVE_INFINITY : entry.size
+    return (await isDatabaseAtWork(file)) ? Number.POSITIVE_INFINITY : entry.size
   } catch (error) {
     return (error as NodeJS.ErrnoException).code === 'ENOENT' ? 'none' : Number.POSITIVE_INFINITY
   }
 }
-
-const isThere = (file: string) =>
-  access(file).then(
-    () => true,
-    () => false,
-  )

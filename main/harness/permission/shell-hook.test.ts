@@ -1,4 +1,5 @@
 import { execFileSync } from 'node:child_process'
+import { existsSync } from 'node:fs'
 import { mkdir, readdir, readFile, truncate, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -36,7 +37,8 @@ const lines = [
 /** A harness in a folder with these files, and what takes its last turn back. */
 async function startWorking(commands: readonly string[]) {
   const answers = commands.flatMap((command) => [[{ call: 'shell', input: { command } }], ['Done.']])
-  const started = await startTestHarness({ answers })
+  // On a busy machine any command may take long.
+  const started = await startTestHarness({ answers, whenLong: () => {} })
   const { engine, folder, sessionID, transcript } = started
   for (const [name, text] of Object.entries(files)) {
     await mkdir(path.dirname(path.join(folder, name)), { recursive: true })
@@ -99,4 +101,55 @@ test('a deleted file that is too large to be kept is named, and only one of the 
   await Effect.runPromise(engine.permission.reply({ sessionID, requestID: id, decision: 'reject' }))
   await wait()
   expect((await results()).at(-1)).toBe('The user rejected this action.')
+})
+
+test('"Undo" leaves what may be the only copy, and leads back what was only moved', async () => {
+  const lines = ['gzip -c scan.tif > scan.gz', 'rm scan.tif', 'mv old new', 'sh rename.sh']
+  const { ask, engine, event, folder, prompt, sessionID, undo, wait } = await startWorking(lines)
+  const at = (name: string) => path.join(folder, name)
+  const isThere = (...names: string[]) => names.map((name) => existsSync(at(name)))
+  for (const name of ['scan.tif', 'old/film.mov']) {
+    await mkdir(path.dirname(at(name)), { recursive: true })
+    await writeFile(at(name), '')
+    await truncate(at(name), 12_000_000)
+  }
+  await ask('Pack the scan.')
+  await prompt('Now delete the original.')
+  const { id } = await event('permission.asked')
+  await Effect.runPromise(engine.permission.reply({ sessionID, requestID: id, decision: 'once' }))
+  await wait()
+  await undo()
+  await undo()
+  expect(isThere('scan.gz')).toEqual([true])
+
+  await ask('Rename the folder.')
+  await undo()
+  expect(isThere('old/film.mov', 'new/film.mov')).toEqual([true, false])
+
+  // More than are copied.
+  const names = Array.from({ length: 4000 }, (_, index) => `${index}.txt`)
+  await mkdir(at('letters'))
+  for (const name of names) await writeFile(at(`letters/${name}`), name)
+  await writeFile(at('rename.sh'), 'for i in $(seq 30); do mv letters/$i"00.txt" letters/invoice-$i; done')
+  await ask('Rename the invoices.')
+  expect(isThere('letters/invoice-7')).toEqual([true])
+  await undo()
+  expect((await readdir(at('letters'))).toSorted()).toEqual(names.toSorted())
+})
+
+test.runIf(process.platform === 'linux')("what was moved from a name that isn't UTF-8 stays", async () => {
+  const { ask, folder, undo } = await startWorking(['mv *1*.srt one.srt', 'sh move.sh', 'sh make.sh'])
+  const at = (name: string) => path.join(folder, name)
+  const left = async () => (await undo()).skippedFiles.map((file) => path.basename(file))
+  for (const name of ['ä1.srt', 'ä2.srt']) await writeFile(Buffer.from(at(name), 'latin1'), name)
+  await writeFile(at('move.sh'), 'mv *2*.srt two.srt')
+  await writeFile(at('make.sh'), `touch new.srt "$(printf '\\344').srt"`)
+  for (const name of ['one.srt', 'two.srt']) {
+    await ask('Rename it.')
+    expect(await left()).toContain(name)
+    expect(existsSync(at(name))).toBe(true)
+  }
+  await ask('Make another.')
+  expect(await left()).toEqual(['\uFFFD.srt'])
+  expect(existsSync(at('new.srt'))).toBe(false)
 })

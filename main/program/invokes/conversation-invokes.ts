@@ -42,13 +42,8 @@ export const conversationInvokes = invokeFamily<ConversationCalls, Host>({
       const transcript = readArchivedTranscript(id, { localEncryptionKey: transcriptKey })
       return { messages: conversationMessages(transcript) }
     }
-    const { canPutBack, earlier, messages } = stored
     const isRunning = !before && engine.isTurnActive(id)
-    return {
-      messages: conversationMessages(messages, { isEnd: !before, isRunning }),
-      ...(earlier && { earlier }),
-      ...(canPutBack && { canPutBack }),
-    }
+    return { ...stored, messages: conversationMessages(stored.messages, { isEnd: !before, isRunning }) }
   },
   async ideUpdateLocalConversation(host, params) {
     const id = trimmedTextOf(params.id)

@@ -1,5 +1,5 @@
 import type { SessionCalls } from '#shared/ipc/calls/sessions.ts'
-import { textOf, trimmedTextOf } from '#shared/json/fields.ts'
+import { listOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { count } from '#shared/json/readers.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { desktopShell } from '../../base/shell.ts'
@@ -15,17 +15,17 @@ export const sessionInvokes = invokeFamily<SessionCalls, DesktopRuntime>({
       originalId: trimmedTextOf(originalId),
       promptsBelow: count(promptsBelow),
     }),
-  async ideRevertSession({ engine, windowBus }, { conversationId, files, prompt }) {
+  ideRevertSession({ engine, windowBus }, { conversationId, files, prompt }) {
     const undoing = { conversationId: trimmedTextOf(conversationId), files: files !== false, prompt: textOf(prompt) }
-    const result = await engine.revertLastTurn(undoing)
-    if (result.ok) windowBus.refreshGitStatusAndPush({ fresh: true }).catch(report('revert-refresh-git'))
-    return result
+    return lookingAfter(windowBus, engine.revertLastTurn(undoing))
   },
-  async idePutBackTurn({ engine, windowBus }, { conversationId }) {
-    const result = await engine.putBackTurn(trimmedTextOf(conversationId))
-    if (result.ok) windowBus.refreshGitStatusAndPush({ fresh: true }).catch(report('revert-refresh-git'))
-    return result
-  },
+  ideRevertUnclear: ({ engine, windowBus }, { conversationId, except }) =>
+    lookingAfter(
+      windowBus,
+      engine.revertUnclear({ conversationId: trimmedTextOf(conversationId), except: listOf(except, textOf) }),
+    ),
+  idePutBackTurn: ({ engine, windowBus }, { conversationId }) =>
+    lookingAfter(windowBus, engine.putBackTurn(trimmedTextOf(conversationId))),
   async ideExportTranscript({ engine }) {
     const result = await engine.exportSessionMarkdown()
     if (result.ok) desktopShell.clipboard.writeText(result.markdown)
@@ -47,5 +47,15 @@ export const sessionInvokes = invokeFamily<SessionCalls, DesktopRuntime>({
     return error ? { ok: false, error, path } : { ok: true, path }
   },
 })
+
+/** Without a look at git right after it, the next "Undo" takes what has changed now for the agent's work. */
+async function lookingAfter<Result extends { readonly ok: boolean }>(
+  windowBus: DesktopRuntime['windowBus'],
+  change: Promise<Result>,
+): Promise<Result> {
+  const result = await change
+  if (result.ok) windowBus.refreshGitStatusAndPush({ fresh: true }).catch(report('revert-refresh-git'))
+  return result
+}
 
 const report = (context: string) => (error: unknown) => logNonFatalError('desktop/ipc-session', error, context)

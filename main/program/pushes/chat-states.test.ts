@@ -110,7 +110,7 @@ test('how a chat has ended is known after the next start, until somebody looks o
   show('read')
   begin('tried')
   end('tried', 'interrupted')
-  chats.follow({ kind: 'reverted', conversationId: 'cut', files: false, skippedFiles: [] })
+  chats.follow({ kind: 'reverted', conversationId: 'cut', files: false, skippedFiles: [], unclearFiles: [] })
   expect([chats.current, [...endings]]).toEqual([{}, []])
 })
 

@@ -34,6 +34,11 @@ export interface EngineDefinition {
   readonly privateVariables?: readonly string[]
   /** Keys of search services by the variable that usually holds them, such as `EXA_API_KEY`. */
   readonly searchKeys?: Readonly<Record<string, string | undefined>>
+  /**
+   * Called when a command begins. It calls `look` when that takes so long that others may work beside it: after 2 s when left
+   * out. For tests, which don't go by a clock.
+   */
+  readonly whenLong?: (look: () => Promise<void>) => void
 }
 /** `engine.json`, overlaid member by member with `config.content`. */
 export interface EngineConfig {
@@ -178,6 +183,8 @@ export interface SessionOperations {
       files: boolean
       keepsWords?: true
     }) => Op<RevertedFiles>
+    /** Also takes back what was left since it may be somebody else's work, but for the files in `except`. */
+    readonly unclear: (i: { sessionID: string; except: readonly string[] }) => Op<RevertedFiles>
     /** Puts back what was taken back last. Fails with `not_found` when that is final. */
     readonly undo: (i: { sessionID: string }) => Op<RevertedFiles>
   }
@@ -191,6 +198,8 @@ export interface SessionOperations {
 export interface RevertedFiles {
   /** Where somebody else has changed the same places, and what can't be changed any more. */
   readonly skippedFiles: readonly string[]
+  /** They may be somebody else's work, so they are as the turns left them. `revert.unclear` takes them back, too. */
+  readonly unclearFiles: readonly string[]
 }
 
 /** Fails with `not_found` when a message that it names is gone. */

@@ -32,6 +32,8 @@ export interface EngineEventData {
     files: boolean
     keepsWords?: true
     skippedFiles: readonly string[]
+    /** They stay until `revert.unclear` takes them back, too. */
+    unclearFiles: readonly string[]
     putBack?: true
   }
   /** Idle to running. */

@@ -288,6 +288,8 @@ export interface KeptFiles {
   readonly isCopying?: boolean
   /** Not all files could be listed before the command. What it has made may be the only copy of something, and stays. */
   readonly isPartial?: boolean
+  /** Programs make such a file anew, so it is no loss. */
+  readonly isMadeAnew?: (path: string) => boolean
 }
 export interface FormerFile {
   readonly path: string

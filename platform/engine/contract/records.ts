@@ -1,4 +1,5 @@
 import type { EngineModelRef, Json, Location } from './common.ts'
+import type { RevertedFiles } from './engine.ts'
 
 export interface SessionInfo {
   readonly id: string
@@ -10,8 +11,10 @@ export interface SessionInfo {
   readonly metadata: Readonly<Record<string, Json>>
   /** Its end was taken back, and nothing has been said since. */
   readonly canPutBack?: true
+  /** Beside `canPutBack`: `revert.unclear` takes these back, too. */
+  readonly unclearFiles?: readonly string[]
   /** What its last turn did to files was taken back, but for these, and nothing has been said since. The words have stayed. */
-  readonly undone?: { readonly skippedFiles: readonly string[] }
+  readonly undone?: RevertedFiles
   /** Epoch milliseconds, as everywhere. */
   readonly time: { readonly created: number; readonly updated: number }
 }

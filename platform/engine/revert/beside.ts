@@ -1,36 +1,67 @@
-import { renameSync, rmSync } from 'node:fs'
+import { renameSync } from 'node:fs'
 import { format, parse } from 'node:path'
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import type { FileContent } from '../contract/plugin.ts'
+import type { FileChange, FileChangeStore } from '../store/file-changes.ts'
 import { restoreFile } from '../tools/text-file.ts'
-import { findNow, isFile } from './found-file.ts'
+import { findNow, hashOfFound, isFile } from './found-file.ts'
+import type { Source } from './put-file.ts'
+import { asText } from './take-back.ts'
 
-/** What a file has held, and with what rights. */
-interface Former {
-  readonly data: Uint8Array
-  readonly mode: number
+/**
+ * Writes what these files have held as "notes (before).md", before the journal forgets it. Not what git still has, or what
+ * stands in a file. Gives those for which there was no room, or no right to write.
+ */
+export async function putFormersBeside(
+  store: FileChangeStore,
+  changes: readonly FileChange[],
+  isLeft: (path: string) => boolean,
+): Promise<readonly string[]> {
+  const failed: string[] = []
+  for (const [path, ofFile] of Map.groupBy(changes, ({ path }) => path)) {
+    if (!isLeft(path)) continue
+    if (!ofFile.some(({ isCommitted, whose }) => whose !== 'named' && !isCommitted)) continue
+    const first = ofFile.find(({ before }) => before)
+    const data = first && store.content(first.before!)
+    if (!data || isThere(path, data) || changes.some((other) => isCopy(other, first.before!))) continue
+    try {
+      putBefore(path, { data, mode: first.mode! })
+    } catch {
+      failed.push(path)
+    }
+    await nextTurn()
+  }
+  return failed
 }
 
-/** Writes what a file held as "notes (before).md", unless it lies there already. */
-export function putBefore(path: string, { data, mode }: Former): void {
+function isThere(path: string, data: Uint8Array): boolean {
+  const now = findNow(path)
+  return isFile(now) && hasAllLines(now.data, data)
+}
+
+/** Such as a renamed file. */
+const isCopy = ({ after, path }: FileChange, hash: string) => after === hash && hashOfFound(findNow(path)) === hash
+
+/** In their order: a file that was only sorted isn't what it was. */
+function hasAllLines(data: Uint8Array, former: Uint8Array): boolean {
+  const wanted = asText(former).split('\n')
+  let found = 0
+  for (const line of asText(data).split('\n')) if (line === wanted[found]) found++
+  return found === wanted.length
+}
+
+/** Unless it lies there already. */
+function putBefore(path: string, { data, mode }: FileContent): void {
   for (const place of placesBeside(path, 'before')) {
     const found = findNow(place)
-    if (isFile(found) && isSame(found.data, data)) return
+    if (isFile(found) && Buffer.compare(found.data, data) === 0) return
     if (found !== undefined) continue
     restoreFile(place, data, mode)
     return
   }
 }
 
-/** Takes it away again. */
-export function removeBefore(path: string, data: Uint8Array): void {
-  for (const place of placesBeside(path, 'before')) {
-    const found = findNow(place)
-    const isOurs = isFile(found) && isSame(found.data, data)
-    if (isOurs) rmSync(place)
-    if (isOurs || found === undefined) return
-  }
-}
-
-/** Makes room for what a file held, and gives the way back: the large one in its place becomes "notes (after).md". */
+/** Makes room for what a file held, and gives the way back: what stands in its place becomes "notes (after).md". */
 export function moveAside(path: string): () => void {
   for (const place of placesBeside(path, 'after')) {
     if (findNow(place) !== undefined) continue
@@ -40,16 +71,15 @@ export function moveAside(path: string): () => void {
   throw new Error('There is always another name.')
 }
 
-/** Brings the large file back. Tells whether it is there. */
-export function moveBack(path: string): boolean {
-  let last: string | undefined
+/** Where what had this hash was moved aside. */
+export function findAside(path: string, hash: string | undefined): Source | undefined {
+  if (hash === undefined) return undefined
   for (const place of placesBeside(path, 'after')) {
     const found = findNow(place)
-    if (found === 'too large') last = place
-    if (found === undefined) break
+    if (found === undefined) return undefined
+    if (hashOfFound(found) === hash) return { path: place, hash }
   }
-  if (last) renameSync(last, path)
-  return last !== undefined
+  return undefined
 }
 
 function* placesBeside(path: string, word: string): Generator<string> {
@@ -58,5 +88,3 @@ function* placesBeside(path: string, word: string): Generator<string> {
     yield format({ dir, ext, name: `${name} (${number === 1 ? word : `${word} ${number}`})` })
   }
 }
-
-const isSame = (one: Uint8Array, other: Uint8Array) => Buffer.compare(one, other) === 0

@@ -1,61 +1,17 @@
-import { lstatSync, readdirSync } from 'node:fs'
-import { mkdir, mkdtemp, readFile, readlink, rm, stat, symlink, truncate, utimes, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, readlink, rm, stat, symlink, utimes, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { setTimeout } from 'node:timers/promises'
 import { Effect } from 'effect'
 import { expect, test } from 'vitest'
-import type { PluginHandle } from '../index.ts'
-import { startTestEngine } from '../test-engine.ts'
-
-const tooLarge = 11 * 1024 ** 2
-const shell = (command: string, more = {}) => ({ call: 'shell', input: { command, ...more } })
-
-/** Names the files that stand in a command, and all others beside them. Not all are known where it names a folder. */
-const keepFiles = ({ shell }: PluginHandle) =>
-  shell.hook('create.before', (event) => {
-    const list = () =>
-      readdirSync(event.cwd, { recursive: true })
-        .map((name) => join(event.cwd, String(name)))
-        .filter((path) => !lstatSync(path).isDirectory())
-    const before = list()
-    const names = new Set(event.command.match(/\b\w+\.[\w-]+/g))
-    event.keeps = {
-      paths: [...names].map((name) => join(event.cwd, name)),
-      unnamed: before,
-      findOthers: async () => list().flatMap((path) => (before.includes(path) ? [] : [{ path }])),
-      isPartial: event.command.includes('data/'),
-      isCopying: event.command.startsWith('cp '),
-    }
-  })
-
-async function startWithCommands(commands: readonly ReturnType<typeof shell>[], options = {}) {
-  const answers = [commands, ['Done.']]
-  const engine = await startTestEngine({ answers, plugin: keepFiles, ...options })
-  const { sessionID, folder, transcript } = engine
-  const at = (name: string) => join(folder, name)
-  return {
-    ...engine,
-    at,
-    read: (name: string) => readFile(at(name), 'latin1').catch(({ code }) => code),
-    undo: async () => {
-      const messageID = (await transcript()).find(({ type }) => type === 'user')!.id
-      const { skippedFiles } = await Effect.runPromise(
-        engine.engine.sessions.revert.stage({ sessionID, messageID, files: true }),
-      )
-      return skippedFiles.map((path) => path.slice(folder.length + 1)).sort()
-    },
-  }
-}
+import { nothingLeft, shell, startWithCommands, tooLarge } from './test-commands.ts'
 
 test('what commands have done to the files that they name is taken back, and nothing gets lost by it', async () => {
-  const { at, ask, close, engine, read, sessionID, undo } = await startWithCommands([
+  const { at, ask, close, putBack, readAll, undo } = await startWithCommands([
     shell('echo short > draft.md; echo new > new.txt'),
     shell('rm gone.md'),
     shell('mv old.md moved.md'),
-    shell('mv big.iso renamed.iso; echo more >> renamed.iso; echo new > beside.txt'),
-    shell('cat data/* > all.csv; rm -r data/'),
     shell('wc seen.md'),
     shell('cp next.png shown.png'),
     shell('echo 2 > shop.db'),
@@ -71,36 +27,22 @@ test('what commands have done to the files that they name is taken back, and not
     'shown.png': '1\0\n1',
     'shop.db': '1',
   }
-  for (const [name, text] of Object.entries({ ...held, 'next.png': '2\0\n2', 'big.iso': '' })) {
+  for (const [name, text] of Object.entries({ ...held, 'next.png': '2\0\n2' })) {
     await writeFile(at(name), text, { mode: 0o640 })
   }
-  await truncate(at('big.iso'), tooLarge)
   await utimes(at('old.md'), 1, 1)
   await ask('Work')
 
   await writeFile(at('seen.md'), "The person's")
   await writeFile(at('shown.png'), '2\0\n2\n3')
   await writeFile(at('shop.db-wal'), '')
-  const left = ['all.csv', 'beside.txt', 'big.iso', 'renamed.iso', 'shop.db', 'shown.png']
-  expect(await undo()).toEqual(left)
-  expect(await Promise.all(Object.keys(held).map(read))).toEqual([
-    long,
-    'Gone',
-    'Old',
-    "The person's",
-    '2\0\n2\n3',
-    '2\n',
-  ])
-  expect(await Promise.all(['new.txt', 'both.txt', 'moved.md', 'beside.txt'].map(read))).toEqual([
-    'ENOENT',
-    'ENOENT',
-    'ENOENT',
-    'new\n',
-  ])
+  expect(await undo()).toEqual({ left: ['shop.db', 'shown.png'], unclear: [] })
+  expect(await readAll(Object.keys(held))).toEqual([long, 'Gone', 'Old', "The person's", '2\0\n2\n3', '2\n'])
+  expect(await readAll(['new.txt', 'both.txt', 'moved.md'])).toEqual(['ENOENT', 'ENOENT', 'ENOENT'])
   expect((await stat(at('gone.md'))).mode & 0o777).toBe(0o640)
 
-  await Effect.runPromise(engine.sessions.revert.undo({ sessionID }))
-  expect(await Promise.all(['draft.md', 'gone.md', 'new.txt'].map(read))).toEqual(['short\n', 'ENOENT', 'new\n'])
+  await putBack()
+  expect(await readAll(['draft.md', 'gone.md', 'new.txt'])).toEqual(['short\n', 'ENOENT', 'new\n'])
   await close()
 })
 
@@ -119,7 +61,7 @@ test('links and the right to run a file come back, and copies go', async () => {
   await writeFile(at('run.sh'), 'ls', { mode: 0o755 })
   await writeFile(at('tidy'), 'echo new > t; mv t run.sh; ln -sf run.sh other')
   await ask('Work')
-  expect(await undo()).toEqual([])
+  expect(await undo()).toEqual(nothingLeft)
   expect(await Promise.all(links.map((name) => readlink(at(name))))).toEqual(links.map(() => 'old.txt'))
   expect((await stat(at('run.sh'))).mode & 0o777).toBe(0o755)
   expect(await Promise.all(['run.sh', 'copy.txt'].map(read))).toEqual(['ls', 'ENOENT'])
@@ -130,7 +72,7 @@ test('what a script does to files that its command does not name is taken back',
   const script = `sort -r ideas.txt > t && mv t ideas.txt
     mv old.txt renamed.txt; rm gone.txt; echo more >> log.txt; truncate -s 11M small.txt; echo 2 > shop.db
     rm -r folder; ln -s . folder; echo new > new.txt`
-  const { at, ask, close, engine, read, sessionID, undo } = await startWithCommands([shell('sh tidy')])
+  const { at, ask, close, putBack, read, readAll, undo, undoUnclear } = await startWithCommands([shell('sh tidy')])
   const held = {
     'ideas.txt': 'a\nb\n',
     'old.txt': 'old',
@@ -144,41 +86,26 @@ test('what a script does to files that its command does not name is taken back',
     await writeFile(at(name), text)
   await utimes(at('old.txt'), 1, 1)
   const sizeOf = async (name: string) => (await stat(at(name))).size
+  const { ino } = await stat(at('shop.db'))
   await ask('Work')
-  expect(await undo()).toEqual(['shop.db'])
+  expect(await undo()).toEqual({ left: [], unclear: ['shop.db'] })
   const { 'shop.db': database, ...others } = held
-  expect(await Promise.all(Object.keys(others).map(read))).toEqual(Object.values(others))
-  expect(await Promise.all(['shop.db', 'shop (before).db', 'log.txt'].map(read))).toEqual([
+  expect(await readAll(Object.keys(others))).toEqual(Object.values(others))
+  expect(await readAll(['shop.db', 'log.txt', 'new.txt', 'renamed.txt'])).toEqual([
     '2\n',
-    database,
     'one\nmore\n',
+    'ENOENT',
+    'ENOENT',
   ])
-  expect(await Promise.all(['new.txt', 'renamed.txt'].map(read))).toEqual(['ENOENT', 'ENOENT'])
   expect(await sizeOf('small (after).txt')).toBe(tooLarge)
+  // A server may have it open.
+  expect(await undoUnclear()).toEqual(nothingLeft)
+  expect([await read('shop.db'), (await stat(at('shop.db'))).ino]).toEqual([database, ino])
 
-  await Effect.runPromise(engine.sessions.revert.undo({ sessionID }))
-  const now = ['ideas.txt', 'old.txt', 'gone.txt', 'renamed.txt', 'new.txt', 'shop (before).db', 'small (after).txt']
-  expect(await Promise.all(now.map(read))).toEqual(['b\na\n', 'ENOENT', 'ENOENT', 'old', 'new\n', 'ENOENT', 'ENOENT'])
+  await putBack()
+  const now = ['ideas.txt', 'old.txt', 'gone.txt', 'renamed.txt', 'new.txt', 'shop.db', 'small (after).txt']
+  expect(await readAll(now)).toEqual(['b\na\n', 'ENOENT', 'ENOENT', 'old', 'new\n', '2\n', 'ENOENT'])
   expect(await sizeOf('small.txt')).toBe(tooLarge)
-  await close()
-})
-
-test('what may be the work of others during a longer command stays, and nothing gets lost', async () => {
-  const { at, close, prompt, read, undo, wait } = await startWithCommands([
-    shell('sh cut; touch begun; until [ -e go ]; do sleep 0.05; done; sleep 2'),
-  ])
-  const text = 'one\ntwo\n'
-  for (const name of ['ideas.txt', 'plan.md']) await writeFile(at(name), text)
-  await writeFile(at('cut'), 'echo one > ideas.txt')
-  await prompt('Work')
-  await expect.poll(() => read('begun')).toBe('')
-  await writeFile(at('plan.md'), `zero\n${text}`)
-  await writeFile(at('mine.md'), 'mine')
-  await writeFile(at('go'), '')
-  await wait()
-  expect(await undo()).toEqual(['begun', 'go', 'ideas.txt', 'mine.md'])
-  const names = ['ideas.txt', 'ideas (before).txt', 'plan.md', 'plan (before).md', 'mine.md']
-  expect(await Promise.all(names.map(read))).toEqual(['one\n', text, `zero\n${text}`, 'ENOENT', 'mine'])
   await close()
 })
 
@@ -195,7 +122,7 @@ test('a deleted file comes back, also where a later command has put another one'
   for (const name of names) await writeFile(at(name), name)
   await utimes(at('next.md'), 1, 1)
   await ask('Work')
-  expect(await undo()).toEqual([])
+  expect(await undo()).toEqual(nothingLeft)
   expect(await Promise.all(names.map(read))).toEqual(names)
   await Effect.runPromise(engine.sessions.revert.undo({ sessionID }))
   expect(await Promise.all(names.map(read))).toEqual(['new\n', 'next.md', 'ENOENT'])
@@ -219,7 +146,7 @@ test('also what a command has done in the background, or until it was interrupte
   await prompt('Go on')
   await expect.poll(() => read('begun')).toBe('')
   await interrupt()
-  expect(await undo()).toEqual([])
+  expect([await undo(), await undo()]).toEqual([nothingLeft, nothingLeft])
   expect(await Promise.all(names.map(read))).toEqual(['1', '1', '1'])
   await close()
 })
@@ -235,7 +162,7 @@ test('of a command that still runs, only what it has deleted comes back, and sta
   const names = ['a.md', 'b.md', 'seen.md']
   for (const name of names) await writeFile(at(name), '1')
   await ask('Work')
-  expect(await undo()).toEqual(['b.md'])
+  expect(await undo()).toEqual({ left: ['b.md'], unclear: [] })
   expect(await Promise.all(names.map(read))).toEqual(['1', '2\n', '1'])
   await Effect.runPromise(engine.sessions.revert.undo({ sessionID }))
   expect(await Promise.all(names.map(read))).toEqual(['1', '2\n', '2'])
@@ -251,7 +178,7 @@ test('also what it has left running does for a while to the files that it names'
   await writeFile(at('go'), '')
   await expect.poll(() => engine.shell.hasLeftBehind(), { timeout: 10_000 }).toBe(false)
   await setTimeout(500)
-  expect([await undo(), await read('a.md')]).toEqual([[], '1'])
+  expect([await undo(), await read('a.md')]).toEqual([nothingLeft, '1'])
   await close()
 })
 

@@ -1,70 +1,118 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { Effect } from 'effect'
+import type { EngineDefinition } from '../contract/engine.ts'
 import type { KeptFiles } from '../contract/plugin.ts'
 import type { FileJournal } from '../parts.ts'
 import { storePromise } from '../store/database.ts'
+import type { Turn } from '../store/file-changes.ts'
 import type { EngineStore } from '../store/store.ts'
 import { slashed } from '../tools/resolve-links.ts'
-import { databaseBeside, find, findNow, isFile, isLink, markAt } from './found-file.ts'
+import { type Company, makeCompany } from './company.ts'
+import { databaseBeside, find, findNow, inJournal, isLarge } from './found-file.ts'
 import { makeKeptCopies, removeLeftCopies } from './kept-copies.ts'
-import { insteadOfHash, noteChanges, type OpenCommand } from './note-changes.ts'
+import { type EarlyLook, lookEarly, type NamedFile, noteChanges, type OpenCommand } from './note-changes.ts'
 
-export function makeFileJournal({ store }: { store: EngineStore }): FileJournal {
+/** Whatever changes during a longer command may be the work of somebody else. */
+const longestOwnMs = 2000
+
+interface Needs {
+  readonly store: EngineStore
+  readonly whenLong?: EngineDefinition['whenLong']
+}
+
+/** What is known of a command while it runs. */
+interface Watched {
+  readonly command: OpenCommand
+  readonly company: Company | undefined
+  early?: Promise<EarlyLook>
+  hasEnded: boolean
+}
+
+export function makeFileJournal({
+  store,
+  whenLong = (look) => void setTimeout(look, longestOwnMs).unref(),
+}: Needs): FileJournal {
   const { fileChanges, sessions, shrink } = store
   const copies = makeKeptCopies()
+  const meet = makeCompany()
   /** How many commands are at work on a file that they name. */
   const inWork = new Map<string, number>()
   let hasUnused = false
 
-  const turnOf = (sessionID: string) => {
+  const turnOf = (sessionID: string): Turn | undefined => {
     hasUnused = fileChanges.forgetOldTurns(sessionID) || hasUnused
-    return fileChanges.currentTurn(sessionID)
+    const turnID = fileChanges.currentTurn(sessionID)
+    return turnID === undefined ? undefined : { sessionID, turnID }
   }
 
-  async function begin(sessionID: string, keeps: KeptFiles): Promise<OpenCommand | undefined> {
-    const turnID = turnOf(sessionID)
-    if (!turnID) return
+  async function begin(sessionID: string, keeps: KeptFiles): Promise<Watched | undefined> {
+    const turn = turnOf(sessionID)
+    if (!turn) return
+    const { directory } = sessions.get(sessionID)!.location
+    const company = keeps.unnamed && meet(sessions.chatOf(sessionID), slashed(directory))
+    try {
+      const watched: Watched = { command: await open(turn, keeps), company, hasEnded: false }
+      whenLong(async () => {
+        if (!watched.hasEnded) watched.early = lookEarly(watched.command.named)
+        // The end of the command hears of a failure.
+        await watched.early?.catch(() => {})
+      })
+      return watched
+    } catch (error) {
+      company?.end()
+      throw error
+    }
+  }
+
+  async function open(turn: Turn, keeps: KeptFiles): Promise<OpenCommand> {
     const paths = new Set(keeps.paths.map(slashed))
-    const begun: OpenCommand['begun'][number][] = []
-    const watched: OpenCommand['watched'][number][] = []
+    const named: NamedFile[] = []
     for (const path of paths) {
       const before = await find(path)
-      if (before === undefined || isFile(before) || isLink(before)) {
-        const held = isLink(before) ? insteadOfHash(before) : before
-        begun.push({ path, id: fileChanges.begin(sessionID, turnID, path, held), isNew: !before })
-      } else watched.push({ path, mark: await markAt(path) })
+      const id = fileChanges.begin(turn, path, inJournal(before), { whose: before ? 'named' : 'own' })
+      named.push({ path, id, isNew: !before, ...(isLarge(before) && { large: before }) })
     }
     const others = new Set(keeps.unnamed?.map(slashed)).difference(paths)
     // A database comes back whole or not at all.
     const unnamed = [...others].filter((path) => !others.has(databaseBeside(path) ?? ''))
-    const { files, isWhole } = await copies.take(unnamed)
+    const { files, isWhole } = await copies.take(turn.turnID, unnamed)
     for (const path of paths) inWork.set(path, (inWork.get(path) ?? 0) + 1)
     return {
-      sessionID,
-      turnID,
+      ...turn,
       started: Date.now(),
-      since: fileChanges.newest(),
-      begun,
-      watched,
+      since: fileChanges.now(),
+      named,
       unnamed: files,
       findOthers: keeps.findOthers,
       isCopying: keeps.isCopying,
+      isMadeAnew: keeps.isMadeAnew,
       isPartial: keeps.isPartial === true || !isWhole,
     }
   }
 
-  async function end(command: OpenCommand): Promise<void> {
+  async function end(watched: Watched): Promise<void> {
+    const { command, company } = watched
+    watched.hasEnded = true
     const undone = sessions.stagedRevert(command.sessionID)
     try {
       // What it finds now is no work of the turn, which may still be put back.
       if (undone && undone.messageID <= command.turnID) return
-      await noteChanges({ copies, fileChanges, isInWork: (path) => inWork.has(path) }, command)
+      const surroundings = {
+        copies,
+        fileChanges,
+        chat: new Set(sessions.family(sessions.chatOf(command.sessionID))),
+        early: await watched.early,
+        hadCompany: company?.hasMetOthers() ?? false,
+        isInWork: (path: string) => inWork.has(path),
+      }
+      await noteChanges(surroundings, command)
     } finally {
-      for (const { path } of [...command.begun, ...command.watched]) {
+      for (const { path } of command.named) {
         const commands = inWork.get(path)! - 1
         if (commands > 0) inWork.set(path, commands)
         else inWork.delete(path)
       }
+      company?.end()
       await copies.release(command.unnamed)
     }
     if (hasUnused) await deleteUnused()
@@ -86,22 +134,15 @@ export function makeFileJournal({ store }: { store: EngineStore }): FileJournal 
         (command) => (command ? storePromise(() => end(command)) : Effect.void),
       ),
     around({ sessionID }, given, change) {
-      const turnID = turnOf(sessionID)
-      if (!turnID) return change()
-      const files = given.map(slashed).map((path) => {
-        const before = findNow(path)
-        const isKept = before === undefined || isFile(before)
-        return { path, isKept, id: isKept ? fileChanges.begin(sessionID, turnID, path, before) : undefined }
+      const turn = turnOf(sessionID)
+      if (!turn) return change()
+      const begun = given.map(slashed).map((path) => {
+        return { path, id: fileChanges.begin(turn, path, inJournal(findNow(path))) }
       })
       try {
-        const result = change()
-        for (const { isKept, path } of files) if (!isKept) fileChanges.leave(sessionID, turnID, path)
-        return result
+        return change()
       } finally {
-        for (const { id, isKept, path } of files) {
-          const now = isKept ? findNow(path) : undefined
-          if (isKept) fileChanges.end(id, isFile(now) ? now.data : undefined)
-        }
+        for (const { id, path } of begun) fileChanges.end(id, inJournal(findNow(path)))
       }
     },
     forgetOld: storePromise(async () => {

@@ -8,7 +8,7 @@ import type { EngineStore } from '../store/store.ts'
  * interrupted there.
  */
 export function forkSession(store: EngineStore, session: SessionInfo, before?: string): SessionInfo {
-  const { canPutBack: _, parentID: __, undone: ___, ...rest } = session
+  const { canPutBack: _, parentID: __, undone: ___, unclearFiles: ____, ...rest } = session
   const now = Date.now()
   const fork: SessionInfo = { ...rest, id: newID('ses'), time: { created: now, updated: now } }
   store.write(() => {

@@ -1,29 +1,36 @@
-import { lstatSync, readFileSync, readlinkSync, type Stats } from 'node:fs'
+import { lstatSync, readdirSync, readFileSync, readlinkSync, type Stats } from 'node:fs'
 import { access, lstat, readFile, readlink } from 'node:fs/promises'
-import { dirname } from 'node:path'
+import { basename, dirname } from 'node:path'
 import type { FileContent } from '../contract/plugin.ts'
+import { hashOf, notKept } from '../store/file-changes.ts'
 
 /** In bytes. Larger files aren't kept, and so not restored. */
 export const largestFile = 10 * 1024 ** 2
 
 export interface FoundFile extends FileContent {
   readonly writtenAt: number
+  readonly identity: string
 }
 
 export interface FoundLink {
   readonly leadsTo: string
 }
 
+export interface LargeFile {
+  readonly size: number
+  readonly identity: string
+}
+
 /** What stands at a path, if there is anything. To read a pipe may take for ever, and what a link leads to isn't there. */
-export type Found = FoundFile | FoundLink | 'folder' | 'too large' | 'not covered' | undefined
+export type Found = FoundFile | FoundLink | LargeFile | 'folder' | 'not covered' | undefined
 
 export async function find(path: string): Promise<Found> {
   try {
     const stats = await lstat(path)
     if (stats.isSymbolicLink()) return { leadsTo: await readlink(path) }
-    return kindOf(stats) ?? found(stats, await readFile(path))
+    return withoutContent(stats) ?? found(stats, await readFile(path))
   } catch (error) {
-    return failed(error)
+    return failed(path, error)
   }
 }
 
@@ -32,36 +39,80 @@ export function findNow(path: string): Found {
   try {
     const stats = lstatSync(path)
     if (stats.isSymbolicLink()) return { leadsTo: readlinkSync(path) }
-    return kindOf(stats) ?? found(stats, readFileSync(path))
+    return withoutContent(stats) ?? found(stats, readFileSync(path))
   } catch (error) {
-    return failed(error)
+    return failed(path, error)
   }
 }
 
-/** Undefined for a file that can be kept. */
-export function kindOf(stats: Stats): Extract<Found, string> | undefined {
-  if (stats.isFile()) return stats.size > largestFile ? 'too large' : undefined
+export const canBeKept = (stats: Stats) => stats.isFile() && stats.size <= largestFile
+
+function withoutContent(stats: Stats): Exclude<Found, FoundFile | FoundLink> {
+  if (canBeKept(stats)) return undefined
+  if (stats.isFile()) return { size: stats.size, identity: identityOf(stats) }
   return stats.isDirectory() ? 'folder' : 'not covered'
 }
 
-const found = ({ mode, mtimeMs }: Stats, data: Buffer): FoundFile => ({ data, mode, writtenAt: mtimeMs })
+const found = (stats: Stats, data: Buffer): FoundFile => ({
+  data,
+  mode: stats.mode,
+  writtenAt: stats.mtimeMs,
+  identity: identityOf(stats),
+})
 
-const failed = (error: unknown) =>
-  ['ENOENT', 'ENOTDIR'].includes((error as NodeJS.ErrnoException).code ?? '') ? undefined : 'not covered'
+const failed = (path: string, error: unknown) =>
+  ['ENOENT', 'ENOTDIR'].includes((error as NodeJS.ErrnoException).code ?? '') && !isListed(path)
+    ? undefined
+    : 'not covered'
+
+/** A name that isn't UTF-8 is listed with this sign in it, and nobody can open the file by it. */
+const unreadableSign = '\uFFFD'
+
+function isListed(path: string): boolean {
+  try {
+    return path.includes(unreadableSign) && readdirSync(dirname(path)).includes(basename(path))
+  } catch {
+    return false
+  }
+}
 
 export const isFile = (found: Found): found is FoundFile => typeof found === 'object' && 'data' in found
 
 export const isLink = (found: Found): found is FoundLink => typeof found === 'object' && 'leadsTo' in found
 
+export const isLarge = (found: Found): found is LargeFile => typeof found === 'object' && 'size' in found
+
 /** Stands in the place of a link's hash. What it leads to stands behind it. */
 export const linkTo = 'link to '
+
+export const identityOf = ({ ino, mtimeMs, size }: Stats) => `${notKept} ${ino} ${size} ${mtimeMs}`
+
+/** What the journal keeps of what was found: the file, or what stands in the place of its hash. A folder is no file. */
+export function inJournal(found: Found): FoundFile | string | undefined {
+  if (found === undefined || found === 'folder') return undefined
+  if (found === 'not covered') return notKept
+  if (isLink(found)) return linkTo + found.leadsTo
+  return isFile(found) ? found : found.identity
+}
+
+export const hashOfFound = (found: Found): string | undefined => {
+  const entry = inJournal(found)
+  return typeof entry === 'object' ? hashOf(entry.data) : entry
+}
+
+/** In bytes. */
+export const sizeOfFound = (found: Found): number =>
+  isFile(found) ? found.data.length : isLarge(found) ? found.size : 0
 
 /** Another one when something else stands at the path, or the file was written to: `cp -p` keeps its time. */
 export const markOf = ({ ctimeMs, ino, mtimeMs, size }: Stats) => `${ino} ${size} ${mtimeMs} ${ctimeMs}`
 
 /** Undefined when nothing is there. */
 export const markAt = (path: string): Promise<string | undefined> =>
-  lstat(path).then((stats) => (kindOf(stats) === 'folder' ? 'folder' : markOf(stats)), failed)
+  lstat(path).then(
+    (stats) => (stats.isDirectory() ? 'folder' : markOf(stats)),
+    (error) => failed(path, error),
+  )
 
 /** Beside a database, they hold a part of it. With another one's log it would be broken. */
 export const databaseLogs = ['-wal', '-journal']
@@ -79,7 +130,7 @@ export const isDatabase = (data: Uint8Array) => Buffer.from(data.subarray(0, 13)
 
 /**
  * Gives a function that tells whether a link stands in the place of one of the folders above a path. What is behind it
- * belongs to others, and may be keys.
+ * belongs to others, and may be keys. It remembers what it has seen, so it is of use only as long as nobody makes links.
  */
 export function linkFinder(): (path: string) => Promise<boolean> {
   const known = new Map<string, Promise<boolean>>()

@@ -5,8 +5,10 @@ import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { engineDataFolder } from '../contract/common.ts'
 import type { FileContent } from '../contract/plugin.ts'
-import { isDatabaseAtWork, kindOf, linkTo, markAt, markOf } from './found-file.ts'
+import { canBeKept, identityOf, isDatabaseAtWork, linkTo, markAt, markOf } from './found-file.ts'
 
+/** New ones for one command. Of other files it's only known whether they have changed. */
+const mostCopies = 2000
 /** In bytes, of one command. */
 const mostBytes = 100 * 1024 ** 2
 /** Of the room that the disk still has. */
@@ -30,10 +32,11 @@ export interface KeptFile {
   readonly size: number
   /** Undefined when it was only a name, as of a file that git misses. */
   readonly mark: string | undefined
-  /** Undefined when it couldn't be kept, as a link. */
   readonly copy?: Copy
-  /** In the place of a hash. */
-  readonly link?: string
+  /** In the place of its hash, where there is no copy: of a link, or of what there was no room for. */
+  readonly insteadOfHash?: string
+  /** Somebody has written to it since the turn's last command. */
+  readonly wasTouched?: boolean
 }
 
 interface Copy {
@@ -45,13 +48,15 @@ interface Copy {
   readonly isUnsure: boolean
   users: number
   usedAt: number
+  /** The mark of the file after the last command, and the turn of that. */
+  seen?: { readonly turnID: string; readonly mark: string | undefined }
 }
 
 export interface KeptCopies {
   /** Copies files as far as there are time and room. `isWhole` tells whether all were at least looked at. */
-  readonly take: (paths: readonly string[]) => Promise<{ files: readonly KeptFile[]; isWhole: boolean }>
+  readonly take: (turnID: string, paths: readonly string[]) => Promise<{ files: readonly KeptFile[]; isWhole: boolean }>
   /** Those that have changed since, or perhaps have. */
-  readonly changed: (files: readonly KeptFile[]) => Promise<readonly KeptFile[]>
+  readonly changed: (turnID: string, files: readonly KeptFile[]) => Promise<readonly KeptFile[]>
   /** To be called when the command needs them no longer. */
   readonly release: (files: readonly KeptFile[]) => Promise<void>
 }
@@ -67,7 +72,11 @@ export function makeKeptCopies(): KeptCopies {
   const newest = new Map<string, Copy>()
 
   /** To be released by whoever gets it. */
-  const copyOf = async (path: string, stats: Stats, hasRoom: (size: number) => boolean): Promise<Copy | undefined> => {
+  const copyOf = async (
+    path: string,
+    stats: Stats,
+    hasRoom: (size: number) => boolean,
+  ): Promise<Copy | 'gone' | undefined> => {
     const mark = markOf(stats)
     const known = newest.get(path)
     if (known?.mark === mark && !known.isUnsure) {
@@ -81,7 +90,7 @@ export function makeKeptCopies(): KeptCopies {
       await copyFile(path, file, constants.COPYFILE_FICLONE)
     } catch {
       await rm(file, { force: true })
-      return
+      return (await markAt(path)) ? undefined : 'gone'
     }
     const isUnsure = stats.mtimeMs > Date.now() - clockStepMs
     const copy = { file, path, mark, mode: stats.mode, isUnsure, users: 1, usedAt: 0 }
@@ -91,23 +100,29 @@ export function makeKeptCopies(): KeptCopies {
   }
 
   return {
-    async take(paths) {
+    async take(turnID, paths) {
       if (paths.length === 0) return { files: [], isWhole: true }
       let room = Math.min(mostBytes, await prepareFolder())
       const files: KeptFile[] = []
+      let left = mostCopies
       let isLate = false
       const hasRoom = (size: number) => {
         room -= size
-        return room >= 0
+        return room >= 0 && --left >= 0
       }
       const take = async (path: string) => {
         if (isLate) return
         const stats = await lstat(path).catch(() => undefined)
-        const copy = stats && !kindOf(stats) ? await copyOf(path, stats, hasRoom) : undefined
+        const seen = newest.get(path)?.seen
+        const copy = stats && canBeKept(stats) ? await copyOf(path, stats, hasRoom) : undefined
+        // Another command has just taken it away.
+        if (copy === 'gone') return void files.push({ path, size: 0, mark: undefined })
         if (isLate && copy) copy.users--
         if (isLate) return
-        const link = stats?.isSymbolicLink() ? linkTo + (await readlink(path).catch(() => '')) : undefined
-        files.push({ path, size: stats?.size ?? 0, mark: stats && markOf(stats), copy, link })
+        const insteadOfHash = stats && !copy ? await nameOf(path, stats) : undefined
+        const mark = stats && markOf(stats)
+        const wasTouched = seen?.turnID === turnID && seen.mark !== mark
+        files.push({ path, size: stats?.size ?? 0, mark, copy, insteadOfHash, wasTouched })
       }
       await Promise.race([
         fewAtOnce(paths, take),
@@ -115,10 +130,12 @@ export function makeKeptCopies(): KeptCopies {
       ])
       return { files, isWhole: !isLate }
     },
-    async changed(files) {
+    async changed(turnID, files) {
       const changed: KeptFile[] = []
       await fewAtOnce(files, async (file) => {
-        if (file.copy?.isUnsure || (await markAt(file.path)) !== file.mark) changed.push(file)
+        const mark = await markAt(file.path)
+        if (file.copy) file.copy.seen = { turnID, mark }
+        if (file.copy?.isUnsure || mark !== file.mark) changed.push(file)
       })
       return changed
     },
@@ -140,6 +157,9 @@ export function makeKeptCopies(): KeptCopies {
     },
   }
 }
+
+const nameOf = async (path: string, stats: Stats) =>
+  stats.isSymbolicLink() ? linkTo + (await readlink(path).catch(() => '')) : identityOf(stats)
 
 export const contentOfCopy = async ({ file, mode }: Copy): Promise<FileContent> => ({
   data: await readFile(file),

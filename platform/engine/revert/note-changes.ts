@@ -1,149 +1,280 @@
-import { lstat } from 'node:fs/promises'
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import type { FileContent, KeptFiles } from '../contract/plugin.ts'
-import { type FileChangeStore, hashOf } from '../store/file-changes.ts'
+import type { FileContent, FormerFile, KeptFiles } from '../contract/plugin.ts'
+import {
+  type FileChange,
+  type FileChangeStore,
+  hashOf,
+  type Moment,
+  notKept,
+  type Turn,
+} from '../store/file-changes.ts'
 import { writeOutInTurn } from '../store/write-out.ts'
 import { slashed } from '../tools/resolve-links.ts'
 import {
   databaseBeside,
   type Found,
-  type FoundFile,
   find,
+  hashOfFound,
+  inJournal,
   isFile,
+  isLarge,
   isLink,
+  type LargeFile,
   largestFile,
   linkFinder,
-  linkTo,
   markAt,
+  sizeOfFound,
 } from './found-file.ts'
 import { contentOfCopy, type KeptCopies, type KeptFile } from './kept-copies.ts'
-import { whoseChange } from './whose-change.ts'
+import { ownPart, whoseChange } from './whose-change.ts'
 
 /** In bytes. Of what a command leaves beyond it, only the hashes are stored. */
 const mostLeft = 3 * largestFile
-/** Whatever changes during a longer command may be the work of somebody else. */
-const longestOwnMs = 2000
+/** Of what another chat has left. */
+const usualMode = 0o644
+/**
+ * A script may run again. But what changes with each command that doesn't name it is written by somebody else, such as an
+ * editor that saves by itself.
+ */
+const mostOwn = 2
 /** Some file systems note times in steps of 2 s. */
 const clockStepMs = 2000
 
-/** In the place of a hash, for what a change has left and nobody can keep. */
-export const tooLarge = 'too large'
-
 /** A command on its way, with all files as they were before it. */
-export interface OpenCommand extends Pick<KeptFiles, 'findOthers' | 'isCopying'> {
-  readonly sessionID: string
-  readonly turnID: string
+export interface OpenCommand extends Turn, Pick<KeptFiles, 'findOthers' | 'isCopying' | 'isMadeAnew'> {
   readonly started: number
-  /** The newest change that was noted before it. */
-  readonly since: number
-  /** Files that it names. */
-  readonly begun: readonly { readonly path: string; readonly id: number | undefined; readonly isNew: boolean }[]
-  /** Files that it names and that can't be kept. */
-  readonly watched: readonly { readonly path: string; readonly mark: string | undefined }[]
+  readonly since: Moment
+  readonly named: readonly NamedFile[]
   readonly unnamed: readonly KeptFile[]
   readonly isPartial: boolean
 }
 
-interface Needs {
+/** A file that a command names, as it was before. */
+export interface NamedFile {
+  readonly path: string
+  /** Of the change that was begun with the command. */
+  readonly id: number | undefined
+  readonly isNew: boolean
+  readonly large?: LargeFile
+}
+
+/** What the named files held when a command had run so long that others may have written there, too. */
+export type EarlyLook = ReadonlyMap<string, { readonly hash: string | undefined; readonly content?: FileContent }>
+
+interface Surroundings {
   readonly fileChanges: FileChangeStore
   readonly copies: KeptCopies
   /** Whether another command that still runs names the file. */
   readonly isInWork: (path: string) => boolean
+  /** The command's session, and all that work for the same person's prompt. */
+  readonly chat: ReadonlySet<string>
+  /** Undefined for a quick command. */
+  readonly early: EarlyLook | undefined
+  /** Commands of other chats ran beside it. */
+  readonly hadCompany: boolean
 }
 
-/** A file that wasn't there before the command. */
-interface MadeFile {
-  readonly path: string
-  /** The change that was begun with the command, where it names the file. */
-  readonly named?: { readonly id: number | undefined }
+export async function lookEarly(named: readonly NamedFile[]): Promise<EarlyLook> {
+  const look = lookAround()
+  const seen = new Map<string, { hash: string | undefined; content?: FileContent }>()
+  let bytes = 0
+  for (const { path } of named) {
+    const now = await look(path)
+    bytes += sizeOfFound(now)
+    seen.set(path, { hash: hashOfFound(now), ...(isFile(now) && bytes <= mostLeft && { content: now }) })
+    await nextTurn()
+  }
+  return seen
 }
 
 /** Notes what a command that has ended did to files, one by one: all at once would hold everything else up. */
-export async function noteChanges({ copies, fileChanges, isInWork }: Needs, command: OpenCommand): Promise<void> {
-  const { begun, findOthers, sessionID, started, turnID, unnamed, watched } = command
-  const isQuick = Date.now() - started < longestOwnMs
-  const isBehindLink = linkFinder()
-  const look = async (path: string): Promise<Found> => ((await isBehindLink(path)) ? undefined : find(path))
-  const made: MadeFile[] = []
-  // If all that is gone was kept, nothing that is new can be its only copy.
-  let isAllKept = !command.isPartial
-  let left = 0
+export async function noteChanges(around: Surroundings, command: OpenCommand): Promise<void> {
+  const notes = new ChangeNotes(around, command)
+  await notes.noteNamed()
+  await notes.noteUnnamed()
+  await notes.noteMade()
+}
 
-  const noteEnd = (path: string, id: number | undefined, now: Found) => {
-    if (now === 'not covered') return
-    if (!isFile(now)) return fileChanges.end(id, insteadOfHash(now))
-    left += now.data.length
-    fileChanges.end(id, left > mostLeft ? hashOf(now.data) : now.data)
-    writeOutInTurn(path)
-  }
-  const noteUncovered = async (path: string, size = Infinity) => {
-    const stats = await lstat(path).catch(() => undefined)
-    if (!stats) isAllKept = false
-    // What has only grown, as a log does, has lost nothing.
-    if (!stats || stats.size <= size) fileChanges.leave(sessionID, turnID, path)
-  }
+class ChangeNotes {
+  readonly #around: Surroundings
+  readonly #command: OpenCommand
+  readonly #look = lookAround()
+  readonly #isQuick: boolean
+  /** What wasn't there before the command. It has an `id` if the command names it and nobody else has written there. */
+  readonly #made: Pick<NamedFile, 'path' | 'id'>[] = []
+  /** Files that nobody has kept and that aren't where they were. What is new may be one of them. */
+  readonly #gone = new Set<string>()
+  /** Named files in which others have gone on, with what they found. */
+  readonly #goneOn: { readonly path: string; readonly before: FileContent | string }[] = []
+  #bytesLeft = 0
 
-  for (const { mark, path } of watched) if ((await markAt(path)) !== mark) await noteUncovered(path)
-  for (const { id, isNew, path } of begun) {
-    if (isNew) made.push({ path, named: { id } })
-    else noteEnd(path, id, await look(path))
+  constructor(around: Surroundings, command: OpenCommand) {
+    this.#around = around
+    this.#command = command
+    this.#isQuick = !around.early && !around.hadCompany
   }
 
-  const noted = fileChanges.after(command.since)
-  /** Whether it is known who has changed the file meanwhile. */
-  const isAnothers = (path: string) => isInWork(path) || noted.has(path)
-  const noteUnnamed = async (path: string, before: FileContent, isCommitted: boolean) => {
-    const now = await look(path)
-    const last = fileChanges.last(turnID, path)
-    const held = hashOf(before.data)
+  async noteNamed(): Promise<void> {
+    const { chat, fileChanges } = this.#around
+    const theirs = fileChanges
+      .after(this.#command.since)
+      .filter(({ isOpen, sessionID, whose }) => !isOpen && !chat.has(sessionID) && whose !== 'unclear')
+    for (const file of this.#command.named) {
+      const now = await this.#look(file.path)
+      if (!file.large) {
+        this.#noteNamedFile(
+          file,
+          now,
+          theirs.filter(({ path }) => path === file.path),
+        )
+      } else if (this.#isLoss(file.path, file.large, now)) this.#end(file.id, file.path, now)
+      else fileChanges.end(file.id, file.large.identity)
+    }
+  }
+
+  /** `theirs` are changes that other chats have noted meanwhile. */
+  #noteNamedFile({ id, isNew, path }: NamedFile, now: Found, theirs: readonly FileChange[]): void {
+    const { early, fileChanges } = this.#around
+    const seen = early?.get(path)
+    const hash = hashOfFound(now)
+    const { from, own } = ownPart(hash, seen, theirs)
+    if (own === hash && from === hash) {
+      if (isNew) this.#made.push({ path, id })
+      else this.#end(id, path, now)
+      return
+    }
+    // A new file that others may have written on is unclear as a whole.
+    const isUnclear = isNew && theirs.length === 0
+    const contentOf = (hash: string) => (hash === seen?.hash && seen.content) || this.#stored(hash)
+    if (isUnclear || from === undefined) this.#made.push({ path, id: undefined })
+    else if (from !== hash) this.#goneOn.push({ path, before: contentOf(from) ?? notKept })
+    fileChanges.end(id, isUnclear || own === undefined ? undefined : (contentOf(own) ?? own))
+  }
+
+  async noteUnnamed(): Promise<void> {
+    const { chat, copies, fileChanges, isInWork } = this.#around
+    const { findOthers, named, since, turnID, unnamed } = this.#command
+    // What another chat only found unclear may be this one's.
+    const noted = new Set(
+      fileChanges
+        .after(since)
+        .filter(({ sessionID, whose }) => chat.has(sessionID) || whose !== 'unclear')
+        .map(({ path }) => path),
+    )
+    const isAnothers = (path: string) => isInWork(path) || noted.has(path)
+    const [changed, found] = await Promise.all([copies.changed(turnID, unnamed), findOthers?.() ?? []])
+    for (const file of changed) {
+      const { copy, insteadOfHash, mark, path } = file
+      if (isAnothers(path)) continue
+      if (!mark) this.#made.push({ path, id: undefined })
+      else await this.#noteChange(path, copy ? await contentOfCopy(copy) : insteadOfHash!, false, file)
+    }
+    const others = new Map(found.map(({ before, path }) => [slashed(path), before]))
+    // Of files that were clean before the command, git tells what they held.
+    for (const { before, path } of this.#goneOn) {
+      await this.#noteChange(path, before, typeof others.get(path) === 'object')
+    }
+    const known = new Set([...named, ...unnamed].map(({ path }) => path))
+    for (const [path, before] of others) {
+      if (!known.has(path) && !isAnothers(path)) await this.#noteOther(path, before)
+    }
+  }
+
+  #stored(hash: string): FileContent | undefined {
+    const data = this.#around.fileChanges.content(hash)
+    return data && { data, mode: usualMode }
+  }
+
+  async #noteOther(path: string, before: FormerFile['before']): Promise<void> {
+    const database = databaseBeside(path)
+    if (database && (await markAt(database))) return
+    if (!before) this.#made.push({ path, id: undefined })
+    else if (before !== 'not covered') await this.#noteChange(path, before, true)
+    else if (await this.#look(path)) this.#around.fileChanges.leave(this.#command, path)
+    else await this.#noteChange(path, notKept, false)
+  }
+
+  /** `before` is what the file held, or what stands in the place of its hash. */
+  async #noteChange(
+    path: string,
+    before: FileContent | string,
+    isCommitted: boolean,
+    { size = Infinity, wasTouched = false } = {},
+  ): Promise<void> {
+    const { fileChanges } = this.#around
+    const now = await this.#look(path)
+    const held = typeof before === 'string' ? before : hashOf(before.data)
+    const after = hashOfFound(now)
+    const earlier = fileChanges.ofFile(this.#command.turnID, path)
+    const last = earlier.at(-1)
     // Commands side by side see the same change.
-    if (last?.before === held && !last.stays && last.after === (isFile(now) ? hashOf(now.data) : undefined)) return
-    const isShared = last !== undefined && last.after !== held
-    const whose = whoseChange({ before, now, isCommitted, isQuick, isShared })
+    if (last?.before === held && last.after === after) return
+    if (held.startsWith(notKept) && !this.#isLoss(path, { identity: held, size }, now)) return
+    const isTouched = last ? last.after !== held : wasTouched
+    const isShared = isTouched || earlier.filter(({ whose }) => whose === 'own').length >= mostOwn
+    const whose = whoseChange({ before, now, isCommitted, isQuick: this.#isQuick, isShared })
+    if (whose === 'unclear') fileChanges.leave(this.#command, path, { before, after, isCommitted })
     if (whose === 'own') {
-      const id = fileChanges.begin(sessionID, turnID, path, before)
+      const id = fileChanges.begin(this.#command, path, before, { whose, isCommitted })
       // To store two large contents at once would hold everything else up.
       await nextTurn()
-      noteEnd(path, id, now)
-    } else if (whose !== 'none') fileChanges.leave(sessionID, turnID, path, whose === 'left' ? before : undefined)
+      this.#end(id, path, now)
+    }
   }
 
-  const [changed, others] = await Promise.all([copies.changed(unnamed), findOthers?.() ?? []])
-  for (const { copy, link, mark, path, size } of changed) {
-    if (isAnothers(path)) continue
-    if (!mark) made.push({ path })
-    else if (copy) await noteUnnamed(path, await contentOfCopy(copy), false)
-    else if (link && isQuick) noteEnd(path, fileChanges.begin(sessionID, turnID, path, link), await look(path))
-    else await noteUncovered(path, size)
-  }
-  const known = new Set([...begun, ...watched, ...unnamed].map(({ path }) => path))
-  for (const { before, ...other } of others) {
-    const path = slashed(other.path)
-    const database = databaseBeside(path)
-    if (known.has(path) || isAnothers(path) || (database && (await markAt(database)))) continue
-    if (!before) made.push({ path })
-    else if (before === 'not covered') await noteUncovered(path)
-    else await noteUnnamed(path, before, true)
-  }
-
-  for (const { named, path } of made) {
-    const now = await look(path)
-    if (isFile(now) || isLink(now)) {
-      const isNew = isAllKept && (command.isCopying || isLink(now) || now.writtenAt > started - clockStepMs)
-      const mayGo = isNew || (isFile(now) && fileChanges.isKept(turnID, now.data))
-      const isOwn = named || (isQuick && !fileChanges.last(turnID, path)?.stays)
-      if (isOwn && mayGo) {
-        noteEnd(path, named ? named.id : fileChanges.begin(sessionID, turnID, path), now)
+  async noteMade(): Promise<void> {
+    const { fileChanges } = this.#around
+    for (const { id, path } of this.#made) {
+      const now = await this.#look(path)
+      const isNamed = id !== undefined
+      if (now === undefined || (isNamed && now === 'folder')) {
+        fileChanges.end(id, undefined)
         continue
       }
+      const isMoved = isFile(now) && this.#gone.has(now.identity)
+      const isOwn =
+        isNamed || (this.#isQuick && fileChanges.ofFile(this.#command.turnID, path).at(-1)?.whose !== 'unclear')
+      const mayGo = isMoved || this.#isNew(now)
+      if (isOwn && mayGo) {
+        const change = id ?? fileChanges.begin(this.#command, path, undefined, { whose: 'own' })
+        if (isMoved) fileChanges.end(change, now.identity)
+        else this.#end(change, path, now)
+      } else {
+        fileChanges.end(id, undefined)
+        const after = isMoved ? now.identity : hashOfFound(now)
+        fileChanges.leave(this.#command, path, mayGo ? { after, isCommitted: false } : undefined)
+      }
     }
-    fileChanges.end(named?.id, undefined)
-    if (now !== undefined && !(named && now === 'folder')) fileChanges.leave(sessionID, turnID, path)
+  }
+
+  /** Whether nothing is lost if this goes. What bears an older time may have been moved here from elsewhere. */
+  #isNew(now: Found): boolean {
+    const { isCopying, isPartial, started, turnID } = this.#command
+    if (!isFile(now)) return isLarge(now) || (isLink(now) && !isPartial)
+    const isMadeNow = isCopying === true || now.writtenAt > started - clockStepMs
+    return (isMadeNow && !isPartial) || this.#around.fileChanges.isKept(turnID, now.data)
+  }
+
+  /** Whether something is lost of a file that nobody has kept. */
+  #isLoss(path: string, { identity, size }: LargeFile, now: Found): boolean {
+    if (now === undefined) {
+      this.#gone.add(identity)
+      return !this.#command.isMadeAnew?.(path)
+    }
+    const isSame = typeof now === 'object' && 'identity' in now && now.identity === identity
+    // What has only grown, as a log does, has lost nothing.
+    return !isSame && sizeOfFound(now) <= size
+  }
+
+  #end(id: number | undefined, path: string, now: Found): void {
+    if (isFile(now)) this.#bytesLeft += now.data.length
+    this.#around.fileChanges.end(id, this.#bytesLeft > mostLeft ? hashOfFound(now) : inJournal(now))
+    if (isFile(now)) writeOutInTurn(path)
   }
 }
 
-/** Undefined for what counts as no file. */
-export function insteadOfHash(now: Exclude<Found, FoundFile>): string | undefined {
-  if (isLink(now)) return linkTo + now.leadsTo
-  return now === 'too large' ? tooLarge : undefined
+/** What stands at a path, if it lies behind no link. */
+function lookAround(): (path: string) => Promise<Found> {
+  const isBehindLink = linkFinder()
+  return async (path) => ((await isBehindLink(path)) ? undefined : find(path))
 }

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { chmod, mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises'
+import { chmod, mkdtemp, readFile, rename, rm, stat, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
@@ -37,7 +37,7 @@ test('a turn that was taken back comes again as it was, with what somebody else 
   const before = await transcript()
   const place = before.findLastIndex(({ type }) => type === 'user')
   const messageID = before[place]!.id
-  const skipped = { skippedFiles: [at('b.txt')] }
+  const skipped = { skippedFiles: [at('b.txt')], unclearFiles: [] }
   expect(await Effect.runPromise(revert.stage({ sessionID, messageID, files: true }))).toEqual(skipped)
   expect(await event('session.reverted')).toEqual({ sessionID, messageID, files: true, ...skipped })
   expect(await Promise.all(['a.txt', 'b.txt'].map(read))).toEqual(['first\n', 'also mine'])
@@ -45,7 +45,7 @@ test('a turn that was taken back comes again as it was, with what somebody else 
   expect(await transcript()).toEqual(before.slice(0, place))
 
   await writeFile(at('new.txt'), 'mine')
-  const taken = { skippedFiles: [at('new.txt')] }
+  const taken = { skippedFiles: [at('new.txt')], unclearFiles: [] }
   expect(await Effect.runPromise(revert.undo({ sessionID }))).toEqual(taken)
   expect(await event('session.reverted', 2)).toMatchObject(taken)
   expect(await Promise.all(['a.txt', 'b.txt', 'new.txt'].map(read))).toEqual(['1\n2\n3\n', 'also mine', 'mine'])
@@ -85,7 +85,7 @@ test('what is said while files are led back comes after that', async () => {
   const [first] = await transcript()
   const undoing = Effect.runPromise(engine.sessions.revert.stage({ sessionID, messageID: first!.id, files: true }))
   await ask('Paint')
-  expect(await undoing).toEqual({ skippedFiles: [] })
+  expect(await undoing).toEqual({ skippedFiles: [], unclearFiles: [] })
   expect(model.requests.at(-1)!.body.messages.slice(1)).toEqual([{ role: 'user', content: 'Paint' }])
   expect((await transcript())[0]).toMatchObject({ text: 'Paint' })
   expect(['a.txt', 'b.txt'].filter((name) => existsSync(join(folder, name)))).toEqual([])
@@ -103,7 +103,12 @@ test('with the words kept, only the files are taken back, and come again', async
   const stage = { messageID: before[0]!.id, files: true, keepsWords: true } as const
   for (const again of [false, true]) {
     await Effect.runPromise(revert.stage({ sessionID, ...stage }))
-    expect(await event('session.reverted', again ? 3 : 1)).toEqual({ sessionID, ...stage, skippedFiles: [] })
+    expect(await event('session.reverted', again ? 3 : 1)).toEqual({
+      sessionID,
+      ...stage,
+      skippedFiles: [],
+      unclearFiles: [],
+    })
     expect(isThere('a.txt')).toBe(false)
     expect(await transcript()).toEqual(before)
     expect(await Effect.runPromise(get({ sessionID }))).not.toHaveProperty('canPutBack')
@@ -133,13 +138,20 @@ test('a read-only file comes back, but no marks of a merge that has ended', asyn
   await close()
 })
 
-test('what another session had changed since is tried again with the next turn', async () => {
+test('what somebody else had changed since goes back when that is undone', async () => {
+  const names = ['letter.txt', 'note.txt']
   const { engine, sessionID, folder, ask, close } = await startTestEngine({
-    answers: [['Good morning.'], [write('letter.txt', 'Morning')], ['Done.'], [write('letter.txt', 'Noon')], ['Done.']],
+    answers: [
+      ['Good morning.'],
+      names.map((name) => write(name, 'Morning')),
+      ['Done.'],
+      [write('letter.txt', 'Noon')],
+      ['Done.'],
+    ],
   })
   const { sessions } = engine
-  const letter = join(folder, 'letter.txt')
-  await writeFile(letter, 'Mine')
+  const [letter, note] = [join(folder, 'letter.txt'), join(folder, 'note.txt')]
+  for (const path of [letter, note]) await writeFile(path, 'Mine')
   await ask('Hello')
   await ask('Write')
   const other = await Effect.runPromise(sessions.create({ location: { directory: folder }, title: 'Other' }))
@@ -150,11 +162,42 @@ test('what another session had changed since is tried again with the next turn',
     const messages = await Effect.runPromise(sessions.context({ sessionID }))
     const messageID = messages.findLast(({ type }) => type === 'user')!.id
     const { skippedFiles } = await Effect.runPromise(sessions.revert.stage({ sessionID, messageID, files: true }))
-    return [await readFile(letter, 'utf8'), skippedFiles.length]
+    return [...(await Promise.all([letter, note].map((path) => readFile(path, 'utf8')))), skippedFiles.length]
   }
-  expect(await undo(sessionID)).toEqual(['Noon', 1])
-  expect(await undo(other.id)).toEqual(['Morning', 0])
-  expect(await undo(sessionID)).toEqual(['Mine', 0])
+  await writeFile(note, "The person's")
+  expect(await undo(sessionID)).toEqual(['Noon', "The person's", 2])
+  await writeFile(note, 'Morning')
+  // Of what the first one has left, the other's undo touches only its own file.
+  expect(await undo(other.id)).toEqual(['Mine', 'Morning', 0])
+  expect(await undo(sessionID)).toEqual(['Mine', 'Mine', 0])
+  await close()
+})
+
+test('in the place of a folder that was renamed, no second one is made', async () => {
+  const { engine, sessionID, folder, ask, transcript, close } = await startTestEngine({
+    answers: [[write('a.txt', '2'), write('new.txt', '2')], ['Done.']],
+  })
+  const { move, revert } = engine.sessions
+  const renamed = `${folder}-renamed`
+  await writeFile(join(folder, 'a.txt'), '1')
+  await ask('Write')
+  const [{ id: messageID } = { id: '' }] = await transcript()
+  const undo = () => Effect.runPromise(revert.stage({ sessionID, messageID, files: true }))
+  const putBack = () => Effect.runPromise(revert.undo({ sessionID }))
+  const refusal = `The working folder ${slashed(folder)} isn't there any more`
+
+  await rename(folder, renamed)
+  await expect(undo()).rejects.toThrow(refusal)
+  await Effect.runPromise(move({ sessionID, location: { directory: renamed } }))
+  await expect(undo()).rejects.toThrow(refusal)
+  await rename(renamed, folder)
+  await undo()
+  await rename(folder, renamed)
+  await expect(putBack()).rejects.toThrow(refusal)
+  expect(existsSync(folder)).toBe(false)
+  await rename(renamed, folder)
+  await putBack()
+  expect(await readFile(join(folder, 'new.txt'), 'utf8')).toBe('2')
   await close()
 })
 
@@ -186,10 +229,13 @@ test("what others did to a file between the agent's edits stays, or the file is 
   const messageID = (await transcript())[0]!.id
   const { revert } = engine.sessions
   const left = await Promise.all([a, b].map((path) => readFile(path, 'utf8')))
-  expect(await Effect.runPromise(revert.stage({ sessionID, messageID, files: true }))).toEqual({ skippedFiles: [b] })
+  expect(await Effect.runPromise(revert.stage({ sessionID, messageID, files: true }))).toEqual({
+    skippedFiles: [b],
+    unclearFiles: [],
+  })
   expect(await readFile(a, 'utf8')).toBe('0\n1\n2\nthree\n4\nfive\n6\n7\n')
   expect(await readFile(b, 'utf8')).toBe('1\n2\nthree3\n4\n5\n6\nseven\n')
-  expect(await Effect.runPromise(revert.undo({ sessionID }))).toEqual({ skippedFiles: [] })
+  expect(await Effect.runPromise(revert.undo({ sessionID }))).toEqual({ skippedFiles: [], unclearFiles: [] })
   expect(await Promise.all([a, b].map((path) => readFile(path, 'utf8')))).toEqual(left)
   await close()
 })
@@ -244,8 +290,11 @@ test('after a month only the names are known, but for what may be put back', asy
   const { engine, close } = await startTestEngine({ database })
   const kept = () => file.prepare('SELECT count(*) AS count FROM file_change WHERE NOT forgotten').get()?.count
   await expect.poll(kept).toBe(1)
-  expect(await stageAll({ engine, sessionID: ids[0]! })).toEqual({ skippedFiles: [paths[0]] })
-  expect(await Effect.runPromise(engine.sessions.revert.undo({ sessionID: ids[1]! }))).toEqual({ skippedFiles: [] })
+  expect(await stageAll({ engine, sessionID: ids[0]! })).toEqual({ skippedFiles: [paths[0]], unclearFiles: [] })
+  expect(await Effect.runPromise(engine.sessions.revert.undo({ sessionID: ids[1]! }))).toEqual({
+    skippedFiles: [],
+    unclearFiles: [],
+  })
   expect(await readFile(paths[1], 'utf8')).toBe('x')
   file.close()
   await close()

@@ -66,3 +66,6 @@ const isSame = (a: Replacement, b: Replacement) => a.start === b.start && a.end 
 
 /** With their ends. */
 const linesOf = (text: string) => text.split(/(?<=\n)/)
+
+/** Nothing is lost on the way there and back, whatever the encoding. */
+export const asText = (content: Uint8Array) => Buffer.from(content).toString('latin1')

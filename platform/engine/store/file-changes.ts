@@ -7,34 +7,32 @@ import type { Database } from './database.ts'
  * began it. Those that follow each other at once are kept as one.
  */
 export interface FileChangeStore {
-  /** The session's newest message that asked for something. */
-  readonly currentTurn: (sessionID: string) => string | undefined
+  /** The session's newest message that asked for something, or the newest one before a message. */
+  readonly currentTurn: (sessionID: string, before?: string) => string | undefined
   /**
    * Notes a file right before it is changed, of a link only the text that stands for it. Gives the id of the change, unless
    * its turn was taken back meanwhile.
    */
-  readonly begin: (sessionID: string, turnID: string, path: string, before?: FileContent | string) => number | undefined
+  readonly begin: (turn: Turn, path: string, before?: FileContent | string, sure?: SureChange) => number | undefined
   /**
    * Notes what the change has left, if there is still a file: all of it, or only its hash. Where it has changed nothing, it
    * is forgotten.
    */
-  readonly end: (changeID: number | undefined, after: Uint8Array | string | undefined) => void
-  /**
-   * Notes a change that others may have made, or that may be the only copy of something. The file is named when the turn is
-   * taken back, and what it held comes beside it.
-   */
-  readonly leave: (sessionID: string, turnID: string, path: string, before?: FileContent) => void
-  /** The turn's newest change of a file. */
-  readonly last: (turnID: string, path: string) => FileChange | undefined
-  /** The newest change of each file that anybody has noted after this one, by path. */
-  readonly after: (changeID: number) => ReadonlyMap<string, FileChange>
-  /** The newest change of all. */
-  readonly newest: () => number
+  readonly end: (changeID: number | undefined, after: FileContent | string | undefined) => void
+  /** Notes a change that others may have made. Without `change`, nobody can take it back, and the file is only named. */
+  readonly leave: (turn: Turn, path: string, change?: UnclearChange) => void
+  /** The turn's changes of a file, oldest first. */
+  readonly ofFile: (turnID: string, path: string) => readonly FileChange[]
+  readonly now: () => Moment
+  /** What anybody has noted since, oldest first. */
+  readonly after: (moment: Moment) => readonly FileChange[]
   /** Whether a file held this before the turn has changed it. */
   readonly isKept: (turnID: string, data: Uint8Array) => boolean
   /** Changes of the turns from this message on, oldest first. With those of the subagents that worked meanwhile. */
   readonly since: (sessionID: string, messageID: string) => readonly FileChange[]
   readonly forget: (changes: readonly FileChange[]) => void
+  /** Makes changes a part of another turn. */
+  readonly handOn: (changes: readonly FileChange[], turn: Turn) => void
   /**
    * Tells a fork which files its past has changed. `ids` are the fork's messages by those that they are copies of, and
    * `before` is the first that isn't copied, if there is one.
@@ -53,11 +51,35 @@ export interface FileChangeStore {
   readonly deleteUnused: (hash: string) => void
 }
 
-export interface FileChange {
-  readonly id: number
+export interface Turn {
   readonly sessionID: string
-  /** The turn. */
-  readonly messageID: string
+  /** The message that began it. */
+  readonly turnID: string
+}
+
+/** Which changes there were at a time. */
+export interface Moment {
+  readonly newest: number
+  /** Those that hadn't ended. */
+  readonly open: readonly number[]
+}
+
+export interface SureChange {
+  /** `named` by the command, or made by a tool for files. `own` is what it doesn't name, and any new file of a command. */
+  readonly whose: 'named' | 'own'
+  /** Git has what the file held. */
+  readonly isCommitted?: boolean
+}
+
+export interface UnclearChange {
+  readonly before?: FileContent | string
+  /** Only the hash: the content may never be needed. */
+  readonly after?: string
+  readonly isCommitted: boolean
+}
+
+export interface FileChange extends Turn {
+  readonly id: number
   readonly path: string
   /** Hash of the former content; none when there was no file. */
   readonly before?: string
@@ -66,8 +88,10 @@ export interface FileChange {
   readonly after?: string
   /** What it has left isn't known: its command still runs, or ended with the program. */
   readonly isOpen?: true
-  /** Somebody else may have made it. */
-  readonly stays?: true
+  /** Somebody else may have made it where it is `unclear`. */
+  readonly whose: SureChange['whose'] | 'unclear'
+  /** Git has what the file held. */
+  readonly isCommitted: boolean
   /** Only that there was a change is known, so it can't be taken back. */
   readonly forgotten?: true
 }
@@ -78,13 +102,26 @@ interface ChangeRow {
   readonly path: string
   readonly before: string | null
   readonly after: string | null
+  readonly stays: number
 }
+
+/** What the column `stays` holds. Where git has what the file held, it is one more. */
+const stays = { named: 0, unclear: 1, own: 3 } as const
 
 /** Begun by a person. What woke the agent up meanwhile belongs to them. */
 const keptTurns = 20
 /** In the place of a hash, as long as a change hasn't ended. */
 const notYet = ''
 const keptMs = 30 * 24 * 60 * 60 * 1000
+
+/**
+ * In the place of a hash, for what nobody has kept. Behind it stands by what such a file is known wherever it is moved. Its
+ * inode alone wouldn't do: the next file may get it.
+ */
+export const notKept = 'not kept'
+
+/** What stands in the place of a hash is made of words. */
+const standsForHash = / /
 
 export const hashOf = (data: Uint8Array) => createHash('sha256').update(data).digest('hex')
 
@@ -94,18 +131,26 @@ export function makeFileChangeStore({ sql, write }: Database): FileChangeStore {
     return hash
   }
 
+  /** What stands in the place of a hash is kept under itself. */
+  const keepAny = (content: FileContent | string) =>
+    typeof content === 'string' ? keep(Buffer.from(content), content) : keep(content.data)
+  const modeOf = (content?: FileContent | string) => (typeof content === 'object' ? content.mode : null)
+
+  const ofFile = (turnID: string, path: string): readonly FileChange[] =>
+    sql.all`SELECT * FROM file_change WHERE message_id = ${turnID} AND path = ${path} ORDER BY id`.map(changeOf)
+
   return {
-    currentTurn: (sessionID) =>
+    currentTurn: (sessionID, before) =>
       sql.get`SELECT id FROM message WHERE session_id = ${sessionID} AND type IN ('user', 'synthetic')
+        AND seq < coalesce((SELECT seq FROM message WHERE id = ${before ?? null}), ${Number.MAX_SAFE_INTEGER})
         ORDER BY seq DESC LIMIT 1`?.id as string | undefined,
-    begin: (sessionID, turnID, path, before) =>
+    begin: ({ sessionID, turnID }, path, before, { isCommitted = false, whose } = { whose: 'named' }) =>
       write(() => {
-        const isLink = typeof before === 'string'
-        const hash = isLink ? keep(Buffer.from(before), before) : before ? keep(before.data) : null
-        const mode = isLink ? null : (before?.mode ?? null)
         const { changes, lastInsertRowid } = sql.run`
-          INSERT INTO file_change (session_id, message_id, path, before, after, mode)
-          SELECT ${sessionID}, id, ${path}, ${hash}, ${notYet}, ${mode} FROM message WHERE id = ${turnID}`
+          INSERT INTO file_change (session_id, message_id, path, before, after, mode, stays)
+          SELECT ${sessionID}, id, ${path}, ${before ? keepAny(before) : null}, ${notYet}, ${modeOf(before)},
+            ${stays[whose] + Number(isCommitted)}
+          FROM message WHERE id = ${turnID}`
         return changes ? Number(lastInsertRowid) : undefined
       }),
     end(changeID, left) {
@@ -116,37 +161,42 @@ export function makeFileChangeStore({ sql, write }: Database): FileChangeStore {
           | ChangeRow
           | undefined
         if (!change) return
+        const after = typeof left === 'object' ? keep(left.data) : (left ?? null)
         const last = sql.get`SELECT * FROM file_change WHERE message_id = ${change.message_id} AND path = ${change.path}
-          AND id < ${change.id} AND NOT forgotten AND NOT stays ORDER BY id DESC LIMIT 1` as ChangeRow | undefined
-        const first = last?.after === change.before ? last : change
-        const after = typeof left === 'object' ? keep(left) : (left ?? null)
+          AND id < ${change.id} AND NOT forgotten AND stays NOT IN (1, 2) ORDER BY id DESC LIMIT 1` as
+          | ChangeRow
+          | undefined
+        const first = last && areOne(last, change, after) ? last : change
         if (first !== change) sql.run`DELETE FROM file_change WHERE id = ${changeID}`
         if (first.before === after) sql.run`DELETE FROM file_change WHERE id = ${first.id}`
         else sql.run`UPDATE file_change SET after = ${after} WHERE id = ${first.id}`
         for (const hash of [first.before, change.before]) if (hash !== null) deleteUnused(hash)
       })
     },
-    leave(sessionID, turnID, path, before) {
+    leave({ sessionID, turnID }, path, { after, before, isCommitted } = { isCommitted: false }) {
       write(() => {
-        // Once a turn: what a server writes to would fill the disk.
-        if (sql.get`SELECT 1 FROM file_change WHERE message_id = ${turnID} AND path = ${path} AND stays`) return
-        sql.run`INSERT INTO file_change (session_id, message_id, path, before, mode, stays)
-          SELECT ${sessionID}, id, ${path}, ${before ? keep(before.data) : null}, ${before?.mode ?? null}, 1
+        const last = ofFile(turnID, path).at(-1)
+        const held = typeof before === 'object' ? hashOf(before.data) : before
+        // What it held is kept once a turn: what a server writes to would fill the disk.
+        if (last?.whose === 'unclear') {
+          if (last.after === held) sql.run`UPDATE file_change SET after = ${after ?? null} WHERE id = ${last.id}`
+          return
+        }
+        sql.run`INSERT INTO file_change (session_id, message_id, path, before, after, mode, stays)
+          SELECT ${sessionID}, id, ${path}, ${before ? keepAny(before) : null}, ${after ?? null}, ${modeOf(before)},
+            ${stays.unclear + Number(isCommitted)}
           FROM message WHERE id = ${turnID}`
       })
     },
-    last(turnID, path) {
-      const row = sql.get`SELECT * FROM file_change WHERE message_id = ${turnID} AND path = ${path}
-        ORDER BY id DESC LIMIT 1`
-      return row && changeOf(row)
-    },
-    after: (changeID) =>
-      new Map(
-        sql.all`SELECT * FROM file_change WHERE id > ${changeID} AND NOT forgotten ORDER BY id`
-          .map(changeOf)
-          .map((change) => [change.path, change]),
-      ),
-    newest: () => Number(sql.get`SELECT max(id) AS id FROM file_change`?.id ?? 0),
+    ofFile,
+    now: () => ({
+      newest: Number(sql.get`SELECT max(id) AS id FROM file_change`?.id ?? 0),
+      open: sql.all`SELECT id FROM file_change WHERE after = ${notYet}`.map(({ id }) => Number(id)),
+    }),
+    after: ({ newest, open }) =>
+      sql.all`SELECT * FROM file_change
+        WHERE (id > ${newest} OR id IN (SELECT value FROM json_each(${JSON.stringify(open)}))) AND NOT forgotten
+        ORDER BY id`.map(changeOf),
     isKept: (turnID, data) =>
       sql.get`SELECT 1 FROM file_change WHERE message_id = ${turnID} AND before = ${hashOf(data)}` !== undefined,
     since,
@@ -155,12 +205,19 @@ export function makeFileChangeStore({ sql, write }: Database): FileChangeStore {
         for (const { id } of changes) sql.run`DELETE FROM file_change WHERE id = ${id}`
       })
     },
+    handOn(changes, { sessionID, turnID }) {
+      write(() => {
+        for (const { id } of changes) {
+          sql.run`UPDATE file_change SET session_id = ${sessionID}, message_id = ${turnID} WHERE id = ${id}`
+        }
+      })
+    },
     copyNames(sessionID, forkID, ids, before) {
       const [first] = ids.keys()
       if (first === undefined) return
       const messages = [...ids]
       const noted = new Set<string>()
-      for (const { messageID, path } of since(sessionID, first)) {
+      for (const { path, turnID: messageID } of since(sessionID, first)) {
         // Ids sort by time.
         if (before !== undefined && messageID >= before) continue
         // What a subagent did belongs to the message that was the last one then.
@@ -170,7 +227,10 @@ export function makeFileChangeStore({ sql, write }: Database): FileChangeStore {
         name(forkID, turnID, path)
       }
     },
-    content: (hash) => sql.get`SELECT data FROM blob WHERE hash = ${hash}`?.data as Uint8Array | undefined,
+    content: (hash) =>
+      standsForHash.test(hash)
+        ? undefined
+        : (sql.get`SELECT data FROM blob WHERE hash = ${hash}`?.data as Uint8Array | undefined),
     keep: (data) => void keep(data),
     forgetOld() {
       sql.run`WITH RECURSIVE staged (id, first) AS (
@@ -217,14 +277,29 @@ export function makeFileChangeStore({ sql, write }: Database): FileChangeStore {
   }
 }
 
+/**
+ * Whether a change and the one before it are kept as one. Those that commands name are, but for a large file that was moved
+ * and then changed: it has to be known as the one that was moved. Of the others, each counts.
+ */
+function areOne(last: ChangeRow, change: ChangeRow, after: string | null): boolean {
+  if (last.after !== change.before) return false
+  if (last.before === after) return true
+  return (
+    change.stays === stays.named &&
+    (last.before === null || last.stays === stays.named) &&
+    !change.before?.startsWith(notKept)
+  )
+}
+
 const changeOf = (row: Record<string, unknown>): FileChange => ({
   id: Number(row.id),
   sessionID: String(row.session_id),
-  messageID: String(row.message_id),
+  turnID: String(row.message_id),
   path: String(row.path),
   ...(row.before !== null && { before: String(row.before) }),
   ...(row.mode !== null && { mode: Number(row.mode) }),
   ...(row.after === notYet ? { isOpen: true } : row.after !== null && { after: String(row.after) }),
-  ...(row.stays === 1 && { stays: true }),
+  whose: row.stays === stays.named ? 'named' : Number(row.stays) < stays.own ? 'unclear' : 'own',
+  isCommitted: [stays.unclear + 1, stays.own + 1].includes(Number(row.stays)),
   ...(row.forgotten === 1 && { forgotten: true }),
 })

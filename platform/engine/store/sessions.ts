@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import { Predicate } from 'effect'
 import type { EngineModelRef, Json } from '../contract/common.ts'
-import type { SessionOperations } from '../contract/engine.ts'
+import type { RevertedFiles, SessionOperations } from '../contract/engine.ts'
 import type { SessionInfo } from '../contract/records.ts'
 import type { Database } from './database.ts'
 
@@ -12,6 +12,8 @@ export interface SessionStore {
   readonly children: (parentID: string) => readonly SessionInfo[]
   /** The session and all below it. */
   readonly family: (id: string) => readonly string[]
+  /** The session at the top, to which a person speaks. */
+  readonly chatOf: (id: string) => string
   readonly add: (session: SessionInfo) => void
   readonly rename: (id: string, title: string) => void
   readonly setAgent: (id: string, agent: string) => void
@@ -22,18 +24,24 @@ export interface SessionStore {
   /** Ids of the sessions that were running when this was last written, in this or an earlier process. */
   readonly running: () => readonly string[]
   readonly stagedRevert: (id: string) => StagedRevert | undefined
+  /** Sessions in which something may be put back. */
+  readonly withStagedRevert: () => readonly string[]
+  /** Whether it works in another folder than it did at this message. */
+  readonly hasMovedSince: (id: string, messageID: string) => boolean
   readonly stageRevert: (id: string, revert: StagedRevert | undefined) => void
 }
 
 /** What was taken back and may be put back. */
-export interface StagedRevert {
+export interface StagedRevert extends RevertedFiles {
   /** The first message of it. */
   readonly messageID: string
   readonly files: boolean
   /** The transcript is as it was. */
   readonly keepsWords?: true
-  /** They were left alone, and have to be again. */
-  readonly skippedFiles: readonly string[]
+  /** Also what was unclear in them was taken back. */
+  readonly wholeFiles: readonly string[]
+  /** A person wants these to stay as the turns left them. */
+  readonly wantedFiles: readonly string[]
 }
 
 interface SessionRow {
@@ -89,6 +97,13 @@ export function makeSessionStore({ sql, write }: Database): SessionStore {
       sql.all`WITH RECURSIVE family (id) AS (
         SELECT ${id} UNION SELECT session.id FROM session JOIN family ON parent_id = family.id)
         SELECT id FROM family`.map((row) => String(row.id)),
+    chatOf: (id) =>
+      String(
+        sql.get`WITH RECURSIVE above (id, parent_id) AS (
+          SELECT id, parent_id FROM session WHERE id = ${id}
+          UNION SELECT session.id, session.parent_id FROM session JOIN above ON session.id = above.parent_id)
+          SELECT id FROM above WHERE parent_id IS NULL`!.id,
+      ),
     add(session) {
       const { id, parentID, title, agent, model, location, metadata, time } = session
       write(() => {
@@ -111,12 +126,17 @@ export function makeSessionStore({ sql, write }: Database): SessionStore {
       void sql.run`UPDATE session SET state = ${running ? 'running' : 'idle'}, updated = ${Date.now()} WHERE id = ${id}`,
     running: () => sql.all`SELECT id FROM session WHERE state = 'running'`.map((row) => String(row.id)),
     stagedRevert: (id) => revertOf(row(id)),
+    withStagedRevert: () => sql.all`SELECT id FROM session WHERE revert IS NOT NULL`.map((row) => String(row.id)),
+    hasMovedSince: (id, messageID) =>
+      sql.get`SELECT 1 FROM message WHERE session_id = ${id} AND type = 'location-switched' AND id > ${messageID}
+        UNION SELECT 1 FROM inbox WHERE session_id = ${id} AND type = 'location-switched'` !== undefined,
     stageRevert: (id, revert) =>
       void sql.run`UPDATE session SET revert = ${revert ? JSON.stringify(revert) : null} WHERE id = ${id}`,
   }
 }
 
-const revertOf = (row: SessionRow | undefined) => (row?.revert ? (JSON.parse(row.revert) as StagedRevert) : undefined)
+const revertOf = (row: SessionRow | undefined): StagedRevert | undefined =>
+  row?.revert ? { unclearFiles: [], wholeFiles: [], wantedFiles: [], ...JSON.parse(row.revert) } : undefined
 
 function sessionOf(row: SessionRow): SessionInfo {
   const revert = revertOf(row)
@@ -129,8 +149,10 @@ function sessionOf(row: SessionRow): SessionInfo {
       row.model_id !== null && { model: { providerID: row.provider_id, id: row.model_id } }),
     location: { directory: row.directory },
     metadata: JSON.parse(row.metadata) as Record<string, Json>,
-    ...(revert && !revert.keepsWords && { canPutBack: true }),
-    ...(revert?.keepsWords && { undone: { skippedFiles: revert.skippedFiles } }),
+    ...(revert && !revert.keepsWords && { canPutBack: true, unclearFiles: revert.unclearFiles }),
+    ...(revert?.keepsWords && {
+      undone: { skippedFiles: [...revert.skippedFiles, ...revert.wantedFiles], unclearFiles: revert.unclearFiles },
+    }),
     time: { created: row.created, updated: row.updated },
   }
 }

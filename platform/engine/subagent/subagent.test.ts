@@ -221,6 +221,6 @@ test('what subagents did to files is reverted with the turn, once they have ende
   goOn.resolve()
   await engine.event('session.execution.succeeded', 3)
   await engine.wait()
-  expect(await undo()).toEqual({ skippedFiles: [] })
+  expect(await undo()).toEqual({ skippedFiles: [], unclearFiles: [] })
   expect(await readdir(engine.folder)).not.toContain('a.txt')
 })

@@ -41,7 +41,7 @@ export const openPaths = Effect.fnUntraced(function* (
   const opened = yield* Effect.forEach(given, (path) => realLocation(resolve(location.directory, path)))
   // Whoever writes a file makes its folders, and so a second project in the place of one that was moved.
   if (opened.some((path) => isInside(home, path)) && !existsSync(home)) {
-    return yield* refusal(`The working folder ${location.directory} isn't there any more: it was moved or deleted.`)
+    return yield* refusal(folderIsGone(location.directory))
   }
 
   // Tools that change files read them synchronously, which would hold up everybody while a cloud folder fetches one.
@@ -67,6 +67,9 @@ export const openPaths = Effect.fnUntraced(function* (
   for (const action of actions) yield* permission.assert({ sessionID, action, resources, save, diff })
   return opened
 })
+
+export const folderIsGone = (folder: string) =>
+  `The working folder ${folder} isn't there any more: it was moved or deleted.`
 
 export const openPath = (
   needs: FileAccess,

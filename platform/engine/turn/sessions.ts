@@ -8,7 +8,7 @@ import type { EngineSessionMessage, SessionInfo } from '../contract/records.ts'
 import { newID } from '../ids.ts'
 import type { EngineParts, Sessions } from '../parts.ts'
 import { forkSession } from '../revert/fork.ts'
-import { commitRevert, stageRevert, undoRevert } from '../revert/revert.ts'
+import { commitRevert, revertUnclear, saveFormers, stageRevert, undoRevert } from '../revert/revert.ts'
 import { storeOp, storePromise } from '../store/database.ts'
 import type { WaitingMessage } from '../store/inbox.ts'
 import type { EngineStore } from '../store/store.ts'
@@ -126,10 +126,23 @@ export const makeSessions = Effect.fnUntraced(function* (needs: Needs): Effect.f
     return created
   }
 
+  /** Does what makes final what was taken back. Nobody waits where there is nothing: the engine may be about to close. */
+  const afterRevert = (sessionID: string, commit: Op<void>): Op<void> =>
+    Effect.gen(function* () {
+      if (store.sessions.stagedRevert(sessionID)) {
+        const lost = yield* storePromise(() => saveFormers(store, sessionID))
+        if (lost.length > 0) yield* Effect.logError('What these files have held could not be kept.', lost)
+      }
+      yield* commit
+    }).pipe(reverting.withPermit)
+
   const admit = Effect.fnUntraced(function* (sessionID: string, waiting: WaitingMessage, insteadOf?: Replaced) {
     yield* storeOp(() => known(sessionID))
     yield* store.longMessages.prepare(waiting.message)
-    yield* reverting.withPermit(storeOp(() => runner.admit(sessionID, waiting, insteadOf)))
+    yield* afterRevert(
+      sessionID,
+      storeOp(() => runner.admit(sessionID, waiting, insteadOf)),
+    )
     return { id: waiting.message.id }
   })
 
@@ -178,11 +191,15 @@ export const makeSessions = Effect.fnUntraced(function* (needs: Needs): Effect.f
       }),
     wait: (i) => Effect.andThen(on(() => {})(i), runner.wait(i.sessionID)),
     interrupt: (i) => Effect.andThen(on(() => {})(i), runner.interrupt(i.sessionID)),
-    compact: on((session) => {
-      commitRevert(store, session.id)
-      compaction.asked.add(session.id)
-      if (runner.isIdle(session.id)) compactNow(session)
-    }),
+    compact: (i) =>
+      afterRevert(
+        i.sessionID,
+        on((session) => {
+          commitRevert(store, session.id)
+          compaction.asked.add(session.id)
+          if (runner.isIdle(session.id)) compactNow(session)
+        })(i),
+      ),
     fork: (i) =>
       Effect.gen(function* () {
         const session = yield* on((original, { metadata, before }: typeof i) => {
@@ -196,6 +213,7 @@ export const makeSessions = Effect.fnUntraced(function* (needs: Needs): Effect.f
       }),
     revert: {
       stage: atRest(({ sessionID, ...revert }) => stageRevert({ events, store }, sessionID, revert)),
+      unclear: atRest(({ sessionID, except }) => revertUnclear({ events, store }, sessionID, except)),
       undo: atRest(({ sessionID }) => undoRevert({ events, store }, sessionID)),
     },
     isRunning: (sessionID) => runner.active().has(sessionID),

@@ -115,6 +115,7 @@ interface Loaded {
   /** Asks for what stands in front of them. */
   earlier?: string
   canPutBack?: boolean
+  unclearFiles?: readonly string[]
   lastEventSeq?: number
 }
 
@@ -252,15 +253,15 @@ export const loadHere = Effect.fnUntraced(function* (
 ): Effect.fn.Return<Loaded | null> {
   let messages: ChatMessage[] = []
   let before = end
-  let canPutBack = false
+  let undone: Pick<Loaded, 'canPutBack' | 'unclearFiles'> = { canPutBack: false }
   do {
     const reply = yield* askHost('ideLoadLocalConversation', { id, before })
     if (!reply.ok) return null
     messages = [...listOf(reply.messages, (message) => Option.getOrNull(decodeMessage(message))), ...messages]
     before = textOf(reply.earlier)
-    canPutBack ||= reply.canPutBack === true
+    if (reply.canPutBack) undone = { canPutBack: true, unclearFiles: listOf(reply.unclearFiles, textOf) }
   } while (before && messages.length < wanted)
-  return { messages: localToAppMessages(messages, id), canPutBack, ...(before && { earlier: before }) }
+  return { messages: localToAppMessages(messages, id), ...undone, ...(before && { earlier: before }) }
 })
 
 export const lastSaidHere: ReadHere = async (conversationId) => {

@@ -2,7 +2,7 @@ import { Effect, Layer } from 'effect'
 import { type JsonRecord, listOf, numberOf, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { invokeAction } from '../../cloud/invoke-action.ts'
 import { askHost } from '../../host-bridge/ask-host.ts'
-import { ForkHere, ForkSessionFromTurn, PutBackTurn, UndoTurn } from '../model/commands/past-turns.ts'
+import { ForkHere, ForkSessionFromTurn, PutBackTurn, UndoTurn, UndoUnclear } from '../model/commands/past-turns.ts'
 import { AppMsg } from '../model/messages.ts'
 
 /** The last turn of a conversation taken back, and forks. */
@@ -17,9 +17,15 @@ export const pastTurnCommands = Layer.mergeAll(
         error: reply.ok ? null : (trimmedTextOf(reply.error) ?? 'This turn stays.'),
         skippedFiles: listOf(reply.skippedFiles, textOf),
         commands: listOf(reply.commands, textOf),
+        unclearFiles: listOf(reply.unclearFiles, textOf),
       }),
     )
   }),
+  UndoUnclear.layer(({ except, ...turn }) =>
+    Effect.map(askHost('ideRevertUnclear', { conversationId: turn.conversationId, except }), ({ ok, error }) =>
+      AppMsg.SettledUndoUnclear({ ...turn, error: ok ? null : (trimmedTextOf(error) ?? 'These files stay.') }),
+    ),
+  ),
   PutBackTurn.layer((turn) =>
     Effect.map(askHost('idePutBackTurn', { conversationId: turn.conversationId }), ({ ok, error }) =>
       AppMsg.SettledPutBack({

@@ -8,8 +8,7 @@ type Threads = AppModel['backgroundThreads']
  * an account; otherwise it can be loaded again.
  */
 export function snapshotBackgroundThread(model: AppModel): Threads {
-  const { conversationId, activeTurnId, submitting, streaming, cwd, earlier, lastSyncedSeq, messages, undoneAfter } =
-    model
+  const { conversationId, activeTurnId, submitting, streaming, cwd, earlier, lastSyncedSeq, messages, undone } = model
   const isWhole = messages.length > 0 && !messages.some(({ isPartial }) => isPartial)
   const keeps = submitting || streaming || (model.authState === 'local_only' && isWhole)
   if (!conversationId || !keeps) return model.backgroundThreads
@@ -22,7 +21,7 @@ export function snapshotBackgroundThread(model: AppModel): Threads {
     lastSyncedSeq,
     messages: backgroundMessages(messages),
     ...(earlier && { earlier }),
-    ...(undoneAfter && { undoneAfter }),
+    ...(undone && { undone }),
   }
   return { ...model.backgroundThreads, [conversationId]: thread }
 }

@@ -25,8 +25,9 @@ export interface ConvexHydrateResult {
   messages: readonly AppMessage[]
   /** Asks for what stands in front of these messages, if there is more. */
   earlier?: string
-  /** Its last turn was taken back. */
+  /** Its last turn was taken back, but for what it did to these files. */
   canPutBack?: boolean
+  unclearFiles?: readonly string[]
   /** As in the sidebar. */
   listedUntil?: LocalConversationPlace
   /** The turn that this window began before it was loaded again. The last message is its reply, as the host has it. */
@@ -45,6 +46,7 @@ export interface ConversationLoadResult {
   messages: readonly AppMessage[]
   earlier?: string
   canPutBack?: boolean
+  unclearFiles?: readonly string[]
 }
 
 /** The shown conversation as it is in the cloud now. */

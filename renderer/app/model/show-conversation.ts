@@ -39,7 +39,7 @@ export function showConversation(model: AppModel, { id, projectId }: Conversatio
     activeTurnId: thread?.activeTurnId ?? '',
     messages: thread?.messages ?? [],
     earlier: thread?.earlier ?? '',
-    undoneAfter: thread?.undoneAfter ?? null,
+    undone: thread?.undone ?? null,
     messagesInFront: 0,
     heardElsewhere: 0,
     isArchived: false,

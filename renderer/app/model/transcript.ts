@@ -66,7 +66,20 @@ export interface BackgroundThread {
   messages: readonly AppMessage[]
   /** As in the shown conversation; absent when the messages are all there are. */
   earlier?: string
-  undoneAfter?: string
+  undone?: Undone
+}
+
+/** What was taken back. It can be put back while nothing else is said. */
+export interface Undone {
+  /**
+   * The message that it stood behind, or an empty text for the first turn. Where words stay, the last one of the turn that did
+   * this to files.
+   */
+  readonly after: string
+  /** Files that have stayed, since what changed them may be the person's own work. Whole paths, first what is most likely that. */
+  readonly unclearFiles: readonly string[]
+  /** Those of them that the person wants to keep as they are. */
+  readonly keptFiles: readonly string[]
 }
 
 /** The conversation that is shown and its running turn. */
@@ -80,11 +93,8 @@ export interface TranscriptFields {
   messages: readonly AppMessage[]
   /** The host has more in front of the first message: this asks for it. Empty when all is here. */
   earlier: string
-  /**
-   * A turn behind this message was taken back, or the first one, for an empty text; where words stay, what the turn with this
-   * message did to files. It can be put back while nothing else stands there. Null without one.
-   */
-  undoneAfter: string | null
+  /** Null when nothing was taken back. */
+  undone: Undone | null
   /** How many messages were put in front of those that were shown first. */
   messagesInFront: number
   /** How many messages of other devices the agent has been told of. */
@@ -121,7 +131,7 @@ export const emptyTranscript: Readonly<TranscriptFields> = {
   activeTurnId: '',
   messages: [],
   earlier: '',
-  undoneAfter: null,
+  undone: null,
   messagesInFront: 0,
   heardElsewhere: 0,
   isArchived: false,
@@ -139,8 +149,14 @@ export const emptyTranscript: Readonly<TranscriptFields> = {
   idleFlushDueAt: 0,
 }
 
-export const canPutBack = ({ messages, undoneAfter }: Pick<TranscriptFields, 'messages' | 'undoneAfter'>): boolean =>
-  undoneAfter === lastMessageId(messages)
+export const canPutBack = ({ messages, undone }: Pick<TranscriptFields, 'messages' | 'undone'>): boolean =>
+  undone?.after === lastMessageId(messages)
+
+export const undoneBehind = (messages: readonly AppMessage[], unclearFiles: readonly string[] = []): Undone => ({
+  after: lastMessageId(messages),
+  unclearFiles,
+  keptFiles: [],
+})
 
 export const lastMessageId = (messages: readonly AppMessage[]): string => messages.at(-1)?.id ?? ''
 

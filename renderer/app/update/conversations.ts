@@ -16,9 +16,9 @@ import { keepShown, sameMessageList } from '../model/reloaded-transcript.ts'
 import { applySessionWakeups } from '../model/session-wakeups.ts'
 import { showConversation } from '../model/show-conversation.ts'
 import { applySubagentStatusToActivity } from '../model/subagents.ts'
-import { type AppMessage, canPutBack, goOnWith, isOfThisPage, lastMessageId } from '../model/transcript.ts'
+import { type AppMessage, canPutBack, goOnWith, isOfThisPage, undoneBehind } from '../model/transcript.ts'
 import { readSentPrompt } from './compose-prompt.ts'
-import { withFirstTitle } from './events/follow-revert.ts'
+import { nameByFirstPrompt } from './events/follow-revert.ts'
 import { openProject } from './projects.ts'
 import { returnUntaken } from './return-prompts.ts'
 import { showToast } from './show-toast.ts'
@@ -42,10 +42,10 @@ export const conversationHandlers: AppHandlers<ConversationMessages> = {
     // What is typed while the page is loaded again goes on with what stood there.
     const isTyping = !isEmptyDraft(draftIn(model)) && !wasHere
     const hasBegun = model.unsent !== 'unasked' || hasWorkInHand(model) || isTyping
-    const { canPutBack = false, earlier = '', lastEventSeq = 0 } = result
+    const { canPutBack = false, earlier = '', lastEventSeq = 0, unclearFiles } = result
     if (hasBegun || !conversationId || (messages.length === 0 && !canPutBack)) return listed
-    const undoneAfter = canPutBack ? lastMessageId(messages) : null
-    const shown = set(listed, { conversationId, earlier, undoneAfter, lastSyncedSeq: lastEventSeq })
+    const undone = canPutBack ? undoneBehind(messages, unclearFiles) : null
+    const shown = set(listed, { conversationId, earlier, undone, lastSyncedSeq: lastEventSeq })
     const [loaded, ...requests] = showLoaded(shown, messages, now)
     return [
       ...(result.resumedTurnId ? resumeTurn(loaded, result.resumedTurnId) : ([loaded] as const)),
@@ -101,14 +101,14 @@ export const conversationHandlers: AppHandlers<ConversationMessages> = {
     const settled = set(synced, { loadingConversationId: '' })
     if (!ok) return showToast(settled, 'This conversation could not be loaded.')
     const childIds = collectChildSessionIds(messages)
-    const undoneAfter = result.canPutBack ? lastMessageId(messages) : null
-    const begun = set(settled, { earlier, undoneAfter, messagesInFront: 0 })
+    const undone = result.canPutBack ? undoneBehind(messages, result.unclearFiles) : null
+    const begun = set(settled, { earlier, undone, messagesInFront: 0 })
     const [shown, ...requests] = showLoaded(begun, messages, now)
     // Taking the turn back had put its prompt into the message field.
     const putBack = canPutBack(model) && !result.canPutBack && messages.findLast(({ role }) => role === 'user')
     const isSaidAgain = putBack && readSentPrompt(putBack).prompt.trim() === model.draft.trim()
     return [
-      returnUntaken(withFirstTitle(shown)),
+      returnUntaken(nameByFirstPrompt(shown, model.messages)),
       ...requests,
       isSaidAgain && PrefillComposer({ text: '' }),
       childIds.length > 0 && tellHost(conversationId, childIds),
@@ -134,8 +134,11 @@ export const conversationHandlers: AppHandlers<ConversationMessages> = {
       childIds.length > 0 && tellHost(conversationId, [...childIds, ...collectChildSessionIds(model.messages)]),
     ]
   },
-  StartedNewConversation: (model, _, { page }) =>
-    isSignedInOrLocal(model.authState) ? showConversation(model, { id: '' }, page) : model,
+  StartedNewConversation: (model, { prompt: draft = '' }, { page }) => {
+    if (!isSignedInOrLocal(model.authState)) return model
+    const [next, ...requests] = showConversation(model, { id: '' }, page)
+    return [set(next, { draft }), ...requests]
+  },
   StartedNewProjectConversation: (model, { projectId }, { page }) => {
     if (!isSignedInOrLocal(model.authState)) return model
     const [next, ...requests] = showConversation(model, { id: '', projectId }, page)

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { AppModel } from '../model/app-model.ts'
 import { AppMsg } from '../model/messages.ts'
+import { undoneBehind } from '../model/transcript.ts'
 import { local, message, namesOf, signedIn, tell } from './tell.fixture.ts'
 
 const model: AppModel = { ...signedIn, conversationId: 'c' }
@@ -35,14 +36,36 @@ test('what a cloud has of a turn stays, and its files can be put back until some
   expect(asked.asked).toEqual([['UndoTurn', { conversationId: 'c', prompt, keepsWords: true }]])
   const settled = { conversationId: 'c', keepsWords: true, error: null }
   const undone = tell(asked.model, AppMsg.SettledUndoTurn({ ...settled, prompt }))
-  expect([undone.model, namesOf(undone)]).toEqual([{ ...shown, undoneAfter: 'b' }, ['FocusComposer']])
+  expect([undone.model, namesOf(undone)]).toEqual([
+    { ...shown, undone: undoneBehind(shown.messages) },
+    ['FocusComposer'],
+  ])
   expect(tell(undone.model, AppMsg.RequestedUndoTurn()).asked).toEqual([])
 
   const putBack = tell(undone.model, AppMsg.RequestedPutBack())
   expect(tell(putBack.model, AppMsg.SettledPutBack(settled)).model).toEqual(shown)
   // The other windows hear of both.
-  const told = { kind: 'reverted', conversationId: 'c', files: true, skippedFiles: [], keepsWords: true } as const
+  const told = {
+    kind: 'reverted',
+    conversationId: 'c',
+    files: true,
+    skippedFiles: [],
+    unclearFiles: [],
+    keepsWords: true,
+  } as const
   const hear = (on: AppModel, putBack: boolean) =>
     tell(on, AppMsg.WorkerEvent({ event: { ...told, putBack }, at: 1 })).model
   expect([hear(shown, false), hear(undone.model, true)]).toEqual([undone.model, shown])
+})
+
+test('what may be the person’s own goes back with a second press, but for the files that they keep', () => {
+  const result = { accountId: '', conversationId: 'c', gen: 1, ok: true, messages: [message('a', 'user', 'Hi')] }
+  const unclearFiles = ['/p/draft.md', '/p/a.ts']
+  const loading = { ...local, conversationId: 'c', loadingConversationId: 'c', conversationLoadGen: 1 }
+  const loaded = AppMsg.ConversationLoaded({ result: { ...result, canPutBack: true, unclearFiles } })
+  const kept = tell(tell(loading, loaded).model, AppMsg.KeptUnclearFile({ path: '/p/draft.md' })).model
+  expect(kept.undone).toMatchObject({ unclearFiles, keptFiles: ['/p/draft.md'] })
+  const asked = tell(kept, AppMsg.RequestedUndoUnclear())
+  expect(asked.asked).toEqual([['UndoUnclear', { conversationId: 'c', except: ['/p/draft.md'], keepsWords: false }]])
+  expect(tell(asked.model, AppMsg.RequestedUndoUnclear()).asked).toEqual([])
 })

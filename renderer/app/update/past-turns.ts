@@ -2,13 +2,13 @@ import { set } from '#platform/page/index.ts'
 import type { AppModel } from '../model/app-model.ts'
 import type { AppHandlers, AppStep } from '../model/app-shape.ts'
 import { FocusComposer, ReturnSubmittedDraft } from '../model/commands/page.ts'
-import { ForkHere, ForkSessionFromTurn, PutBackTurn, UndoTurn } from '../model/commands/past-turns.ts'
+import { ForkHere, ForkSessionFromTurn, PutBackTurn, UndoTurn, UndoUnclear } from '../model/commands/past-turns.ts'
 import { conversationDisplayTitle, isShownInCloud, upsertConversationSummary } from '../model/conversations.ts'
 import type { PastTurnMessages } from '../model/messages/past-turns.ts'
 import { showConversation } from '../model/show-conversation.ts'
 import { canPutBack } from '../model/transcript.ts'
 import { readSentPrompt } from './compose-prompt.ts'
-import { followFiles, leftAsItIs } from './events/follow-revert.ts'
+import { followFiles, notUndone } from './events/follow-revert.ts'
 import { showToast } from './show-toast.ts'
 
 /** Going back: the last turn taken back and put back, and forks of a conversation. */
@@ -23,16 +23,33 @@ export const pastTurnHandlers: AppHandlers<PastTurnMessages> = {
     // Until the conversation is loaded again. A second click would take back another turn.
     return [set(model, { loadingConversationId: conversationId }), UndoTurn({ conversationId, prompt, keepsWords })]
   },
-  SettledUndoTurn: (model, { conversationId, prompt, keepsWords, error, skippedFiles = [], commands = [] }) => {
+  SettledUndoTurn: (model, settled) => {
+    const { conversationId, prompt, keepsWords, error, skippedFiles = [], commands = [], unclearFiles } = settled
     if (conversationId !== model.conversationId) return error ? showToast(model, error) : model
     if (error) return showToast(set(model, { loadingConversationId: '' }), error)
-    const [told, ...requests] = commands.length > 0 ? showToast(model, leftAsItIs(skippedFiles, commands)) : [model]
-    if (keepsWords) return [followFiles(set(told, { loadingConversationId: '' }), {}), ...requests, FocusComposer({})]
+    const [told, ...requests] = commands.length > 0 ? showToast(model, notUndone(skippedFiles, commands)) : [model]
+    if (keepsWords) {
+      const idle = set(told, { loadingConversationId: '' })
+      return [followFiles(idle, { unclearFiles }), ...requests, FocusComposer({})]
+    }
     // Mostly somebody wants to say it better.
     return model.draft.trim()
       ? [told, ...requests]
       : [told, ...requests, ReturnSubmittedDraft({ prompt: readSentPrompt(prompt) }), FocusComposer({})]
   },
+
+  KeptUnclearFile: (model, { path }) =>
+    model.undone ? set(model, { undone: { ...model.undone, keptFiles: [...model.undone.keptFiles, path] } }) : model,
+  RequestedUndoUnclear: (model) => {
+    const { conversationId, loadingConversationId, streaming, submitting, undone } = model
+    if (!undone || !canPutBack(model) || streaming || submitting || loadingConversationId) return model
+    const keepsWords = isShownInCloud(model)
+    return [
+      set(model, { loadingConversationId: conversationId }),
+      UndoUnclear({ conversationId, except: undone.keptFiles, keepsWords }),
+    ]
+  },
+  SettledUndoUnclear: (model, settled) => settleFiles(model, settled, {}),
 
   RequestedPutBack: (model) => {
     const { conversationId, loadingConversationId, streaming, submitting } = model
@@ -40,12 +57,7 @@ export const pastTurnHandlers: AppHandlers<PastTurnMessages> = {
     const keepsWords = isShownInCloud(model)
     return [set(model, { loadingConversationId: conversationId }), PutBackTurn({ conversationId, keepsWords })]
   },
-  SettledPutBack: (model, { conversationId, keepsWords, error }) => {
-    const isShown = conversationId === model.conversationId
-    if (error) return showToast(isShown ? set(model, { loadingConversationId: '' }) : model, error)
-    if (!isShown || !keepsWords) return model
-    return [followFiles(set(model, { loadingConversationId: '' }), { putBack: true }), FocusComposer({})]
-  },
+  SettledPutBack: (model, settled) => settleFiles(model, settled, { putBack: true }),
 
   RequestedForkFromTurn: (model, { sessionId: given, replySeq, turnId }, _, fresh) => {
     if (model.authState === 'local_only') return forkHere(model, replySeq, fresh.uuid())
@@ -70,6 +82,18 @@ export const pastTurnHandlers: AppHandlers<PastTurnMessages> = {
     const conversations = upsertConversationSummary(model.conversations, { ...summary, updatedMs: now })
     return showConversation(set(settled, { conversations }), { id }, page)
   },
+}
+
+/** Where words don't stay, the conversation is loaded again. */
+function settleFiles(
+  model: AppModel,
+  { conversationId, keepsWords, error }: PastTurnMessages['SettledPutBack'],
+  change: { putBack?: true },
+): AppStep {
+  const isShown = conversationId === model.conversationId
+  if (error) return showToast(isShown ? set(model, { loadingConversationId: '' }) : model, error)
+  if (!isShown) return [model]
+  return [keepsWords ? followFiles(set(model, { loadingConversationId: '' }), change) : model, FocusComposer({})]
 }
 
 function forkHere(model: AppModel, replySeq: number, forkId: string): AppStep {

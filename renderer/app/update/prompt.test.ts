@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import type { FileAttachment } from '#shared/contracts/composer-payload.ts'
 import { type Draft, nothingWritten } from '../../session/drafts.ts'
 import { AppMsg } from '../model/messages.ts'
+import { undoneBehind } from '../model/transcript.ts'
 import { composePromptText } from './compose-prompt.ts'
 import { atStart, desktop, local, message, namesOf, signedIn, tell, web } from './tell.fixture.ts'
 
@@ -230,10 +231,10 @@ test('who takes a turn back hears what stays, and may put it back with nothing l
   const shown = { ...local, conversationId: 'c', messages: [prompt, answer] }
   const settled = { conversationId: 'c', prompt, error: null, skippedFiles: ['/p/a.ts'], commands: ['git push'] }
   expect(tell(shown, AppMsg.SettledUndoTurn(settled)).model.toastNotice).toBe(
-    'Changed since or too large, so left as they are: a.ts. Perhaps not undone in full: git push',
+    'Not undone: a.ts. Perhaps not undone in full: git push',
   )
   const result = { accountId: '', conversationId: 'c', gen: 0, ok: true, messages: shown.messages }
-  const loading = { ...shown, messages: [], undoneAfter: '', loadingConversationId: 'c' }
+  const loading = { ...shown, messages: [], undone: undoneBehind([]), loadingConversationId: 'c' }
   const namesAfter = (draft: string) => namesOf(tell({ ...loading, draft }, AppMsg.ConversationLoaded({ result })))
   expect(namesAfter('Push it')).toContain('PrefillComposer')
   expect(namesAfter('Push it again')).not.toContain('PrefillComposer')

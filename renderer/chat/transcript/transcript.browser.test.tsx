@@ -5,7 +5,7 @@ import type { ActivityItem } from '#shared/contracts/chat-session.ts'
 import type { GoalVerificationReceipt } from '#shared/contracts/goal-verification.ts'
 import { type AppModel, initAppModel } from '../../app/model/app-model.ts'
 import type { AppMsg } from '../../app/model/messages.ts'
-import type { AppMessage } from '../../app/model/transcript.ts'
+import { type AppMessage, undoneBehind } from '../../app/model/transcript.ts'
 import '../../ui/kit.css'
 import { ActivityToolRow } from '../activity/tool-row.tsx'
 import { MarkdownMessage } from './markdown/markdown-message.tsx'
@@ -187,7 +187,7 @@ test('the last turn can be taken back, also one that was stopped before a word w
     stopped: { messages, authState: 'local_only' },
     running: { messages, authState: 'local_only', streaming: true },
     inCloud: { messages },
-    undone: { messages, undoneAfter: messages[1]!.id },
+    undone: { messages, undone: undoneBehind(messages) },
   })
   await userEvent.click(document.querySelector('[data-slot=message-actions-more]')!)
   await userEvent.click(byId('app-undo-turn'))

@@ -8,7 +8,7 @@ import type { AppShape } from '../../app/model/app-shape.ts'
 import { isShownInCloud } from '../../app/model/conversations.ts'
 import { AppMsg } from '../../app/model/messages.ts'
 import { requestsIn } from '../../app/model/requests.ts'
-import { type AppMessage, canPutBack } from '../../app/model/transcript.ts'
+import { type AppMessage, canPutBack, type Undone } from '../../app/model/transcript.ts'
 import { localEngineLabel } from '../../base/format.ts'
 import { modelDisplayName } from '../../base/model-names.ts'
 import { AssistantSelectionToolbar } from '../../composer/citations/assistant-selection-toolbar.tsx'
@@ -33,7 +33,7 @@ export const Transcript = ({ model, desktop, send }: TranscriptProps) => (
     messages={withWaitingCalls(model.messages, model.conversationId, model.pendingPermissions)}
     earlier={model.earlier}
     inFront={model.messagesInFront}
-    canPutBack={canPutBack(model)}
+    undone={canPutBack(model) ? model.undone : null}
     forkFrom={model.authState === 'signed_in' ? model.conversationId : ''}
     hasAccount={isShownInCloud(model)}
     hasFiles={desktop}
@@ -95,51 +95,55 @@ interface MessagesProps extends Omit<ProgramOfRows, 'isAsked' | 'canUndo'> {
   readonly earlier: string
   /** So many came later than the others, when somebody scrolled there. */
   readonly inFront: number
-  /** What was taken back stood behind them. */
-  readonly canPutBack: boolean
+  /** What was taken back stood behind them, and can be put back. */
+  readonly undone: Undone | null
   /** Agents have changed them on this computer. */
   readonly hasFiles: boolean
   readonly surroundings: TurnSurroundings
 }
 
 /** Told from the model: typing, or a toast, doesn't draw the transcript again. */
-const Messages = memo(
-  ({ messages, earlier, inFront, canPutBack, hasFiles, surroundings, ...program }: MessagesProps) => {
-    const { busy, hasAccount, send } = program
-    const isAsked = messages.slice(0, -1).some(({ role }) => role === 'user')
-    const passages = passagesOf(messages, inFront)
-    return (
-      <Port of={KeepPlace} args={{ inFront }}>
-        <Port of={CopyPlainly}>
-          <div class="vx-transcript" data-busy={presentAttr(program.streaming)}>
-            {earlier && <EarlierMessages key={earlier} onReached={() => send(AppMsg.ReachedBeginning())} />}
-            {passages.map(({ number, start, messages: shown }, index) => (
-              <Passage
-                key={number}
-                {...program}
-                isAsked={isAsked}
-                // A turn whose words have stayed can't be undone twice.
-                canUndo={hasFiles && !(hasAccount && canPutBack)}
-                messages={shown}
-                before={messages[start - 1]}
-                surroundings={index === passages.length - 1 ? surroundings : null}
-                drawnAtOnce={index >= passages.length - PASSAGES_IN_SIGHT}
-                onFork={(place) => {
-                  const [sessionId, turnId] = [program.forkFrom, shown[place]!.id]
-                  send(AppMsg.RequestedForkFromTurn({ sessionId, replySeq: start + place + 1, turnId }))
-                }}
-              />
-            ))}
-            {canPutBack && !busy && (
-              <UndoneTurn keepsWords={hasAccount} onPutBack={() => send(AppMsg.RequestedPutBack())} />
-            )}
-            <AssistantSelectionToolbar />
-          </div>
-        </Port>
+const Messages = memo(({ messages, earlier, inFront, undone, hasFiles, surroundings, ...program }: MessagesProps) => {
+  const { busy, hasAccount, send } = program
+  const isAsked = messages.slice(0, -1).some(({ role }) => role === 'user')
+  const passages = passagesOf(messages, inFront)
+  return (
+    <Port of={KeepPlace} args={{ inFront }}>
+      <Port of={CopyPlainly}>
+        <div class="vx-transcript" data-busy={presentAttr(program.streaming)}>
+          {earlier && <EarlierMessages key={earlier} onReached={() => send(AppMsg.ReachedBeginning())} />}
+          {passages.map(({ number, start, messages: shown }, index) => (
+            <Passage
+              key={number}
+              {...program}
+              isAsked={isAsked}
+              // A turn whose words have stayed can't be undone twice.
+              canUndo={hasFiles && !(hasAccount && undone)}
+              messages={shown}
+              before={messages[start - 1]}
+              surroundings={index === passages.length - 1 ? surroundings : null}
+              drawnAtOnce={index >= passages.length - PASSAGES_IN_SIGHT}
+              onFork={(place) => {
+                const [sessionId, turnId] = [program.forkFrom, shown[place]!.id]
+                send(AppMsg.RequestedForkFromTurn({ sessionId, replySeq: start + place + 1, turnId }))
+              }}
+            />
+          ))}
+          {undone && !busy && (
+            <UndoneTurn
+              undone={undone}
+              keepsWords={hasAccount}
+              onKeptFile={({ path }) => send(AppMsg.KeptUnclearFile({ path }))}
+              onUndidRest={() => send(AppMsg.RequestedUndoUnclear())}
+              onPutBack={() => send(AppMsg.RequestedPutBack())}
+            />
+          )}
+          <AssistantSelectionToolbar />
+        </div>
       </Port>
-    )
-  },
-)
+    </Port>
+  )
+})
 
 /** They are drawn together, which holds the page up for a moment. */
 const PASSAGE_LENGTH = 4

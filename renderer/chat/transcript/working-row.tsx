@@ -17,7 +17,7 @@ export const WorkingRow = ({ label, detail, asIs = false, testId = 'working-row'
     <div
       data-slot="working-row"
       role="status"
-      aria-live="polite"
+      aria-live="off" // it changes at each step
       title={more ? `${shown} · ${more}` : shown}
       data-testid={testId}
     >

@@ -48,12 +48,14 @@ export interface ConversationCalls {
   ideSearchLocalConversations(said: { query: string }): { conversations: readonly LocalConversation[] }
   /**
    * The end of one, or what stands before `before`. `earlier` is there when there is more: it asks for that. With
-   * `canPutBack` its last turn was taken back, and nothing has been said since.
+   * `canPutBack` its last turn was taken back, and nothing has been said since; but for `unclearFiles`, which
+   * `ideRevertUnclear` takes back, too.
    */
   ideLoadLocalConversation(said: { id: string; before?: string }): {
     messages: readonly ChatMessage[]
     earlier?: string
     canPutBack?: true
+    unclearFiles?: readonly string[]
   }
   /** One that is archived works no more. */
   ideUpdateLocalConversation(said: { id: string; title?: string; pinned?: boolean; archived?: boolean }): void

@@ -23,7 +23,13 @@ export interface SessionCalls {
    */
   ideRevertSession(said: { conversationId?: string; files?: boolean; prompt?: string }): {
     skippedFiles: readonly string[]
+    unclearFiles: readonly string[]
     commands?: readonly string[]
+  }
+  /** Also takes back `unclearFiles`, which may be somebody else's work, but for those in `except`. */
+  ideRevertUnclear(said: { conversationId?: string; except?: readonly string[] }): {
+    skippedFiles: readonly string[]
+    unclearFiles: readonly string[]
   }
   /** What was reverted last, while nothing has been said since. */
   idePutBackTurn(said: { conversationId?: string }): { skippedFiles: readonly string[] }

@@ -11,6 +11,12 @@ export const UndoTurn = hostCommand<
   AppMsg<'SettledUndoTurn'>
 >('vantrel/UndoTurn', { mode: 'queue' })
 
+/** Also takes back what may be the person's own work, but for the files in `except`. */
+export const UndoUnclear = hostCommand<
+  { conversationId: string; except: readonly string[]; keepsWords: boolean },
+  AppMsg<'SettledUndoUnclear'>
+>('vantrel/UndoUnclear', { mode: 'queue' })
+
 /** Puts back what was taken back last. */
 export const PutBackTurn = hostCommand<{ conversationId: string; keepsWords: boolean }, AppMsg<'SettledPutBack'>>(
   'vantrel/PutBackTurn',

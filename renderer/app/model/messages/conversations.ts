@@ -10,6 +10,7 @@ export interface ConversationMessages {
   /** The person comes near to the first message that is shown. */
   ReachedBeginning: {}
   EarlierMessagesLoaded: { conversationId: string; before: string; messages: readonly AppMessage[]; earlier: string }
-  StartedNewConversation: {}
+  /** `prompt` stands in its field, to be sent by hand. */
+  StartedNewConversation: { prompt?: string }
   StartedNewProjectConversation: { projectId: string }
 }

@@ -13,7 +13,14 @@ export interface PastTurnMessages {
     /** What it hasn't taken back: changes of these files, and what these commands did. */
     skippedFiles?: readonly string[]
     commands?: readonly string[]
+    /** Nor changes of these, which may be the person's own work. */
+    unclearFiles?: readonly string[]
   }
+  /** One of these stays as it is. */
+  KeptUnclearFile: { path: string }
+  /** All others of them are taken back, too. */
+  RequestedUndoUnclear: {}
+  SettledUndoUnclear: { conversationId: string; keepsWords: boolean; error: string | null }
   /** The turn that was taken back last. */
   RequestedPutBack: {}
   SettledPutBack: { conversationId: string; keepsWords?: boolean; error: string | null }

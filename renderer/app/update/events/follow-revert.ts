@@ -1,13 +1,14 @@
 import { set } from '#platform/page/index.ts'
 import type { AgentWorkerEvent } from '#shared/ipc/events.ts'
-import { collapse, cutTo } from '../../../base/one-line.ts'
+import { fileNameOf } from '../../../base/file-names.ts'
+import { collapse, cutTo, inShort } from '../../../base/one-line.ts'
 import { conversationTitleFromText } from '../../../session/conversation-title.ts'
 import type { AppModel } from '../../model/app-model.ts'
 import type { AppStep } from '../../model/app-shape.ts'
 import { removeBackgroundThread } from '../../model/background-threads.ts'
 import { noFilesShown } from '../../model/chat-info.ts'
 import { LoadAppConversation } from '../../model/commands/conversations.ts'
-import { lastMessageId } from '../../model/transcript.ts'
+import { type AppMessage, undoneBehind } from '../../model/transcript.ts'
 import { readSentPrompt } from '../compose-prompt.ts'
 import { showToast } from '../show-toast.ts'
 
@@ -18,15 +19,20 @@ export function followRevert(model: AppModel, event: RevertedEvent): AppStep {
   const { conversationId = model.conversationId, keepsWords, putBack, skippedFiles } = event
   const [next, ...requests] = keepsWords
     ? [conversationId === model.conversationId ? followFiles(model, event) : model]
-    : loadAnew(putBack ? model : withoutFirstTitle(model, conversationId), conversationId)
+    : loadAnew(model, conversationId)
   if (skippedFiles.length === 0) return [next, ...requests]
-  const [told, ...further] = showToast(next, leftAsItIs(skippedFiles))
+  const [told, ...further] = showToast(
+    next,
+    putBack ? `Not put back: ${namesOf(skippedFiles)}` : notUndone(skippedFiles),
+  )
   return [told, ...requests, ...further]
 }
 
 /** What the last turn has done to files is undone, or put back. That can be seen until somebody goes on. */
-export const followFiles = (model: AppModel, { putBack }: Pick<RevertedEvent, 'putBack'>): AppModel =>
-  set(model, { undoneAfter: putBack ? null : lastMessageId(model.messages) })
+export const followFiles = (
+  model: AppModel,
+  { putBack, unclearFiles }: Partial<Pick<RevertedEvent, 'putBack' | 'unclearFiles'>>,
+): AppModel => set(model, { undone: putBack ? null : undoneBehind(model.messages, unclearFiles) })
 
 function loadAnew(model: AppModel, conversationId: string): AppStep {
   const { authAccountId: accountId, backgroundThreads } = model
@@ -41,43 +47,35 @@ function loadAnew(model: AppModel, conversationId: string): AppStep {
   ]
 }
 
-/** The shown conversation loses the name that its only prompt gave it; the next one names it. */
-function withoutFirstTitle(model: AppModel, conversationId: string): AppModel {
-  const [prompt, ...others] = model.messages.filter(({ role }) => role === 'user')
-  if (conversationId !== model.conversationId || !prompt || others.length > 0) return model
-  const title = conversationTitleFromText(readSentPrompt(prompt).prompt)
-  return set(model, {
-    conversations: model.conversations.map((known) =>
-      known.id === model.conversationId && known.title === title ? { ...known, title: '' } : known,
-    ),
-  })
-}
-
-/** It has that name again when the prompt is put back. */
-export function withFirstTitle(model: AppModel): AppModel {
-  const prompt = model.messages.find(({ role }) => role === 'user')
+/**
+ * The shown conversation loses the name that its only prompt gave it when that is taken back, and the next one names it. It has
+ * the name again when the prompt is put back.
+ */
+export function nameByFirstPrompt(model: AppModel, before: readonly AppMessage[]): AppModel {
   const summary = model.conversations.find(({ id }) => id === model.conversationId)
-  if (!prompt || !summary || summary.title.trim()) return model
-  const named = { ...summary, title: conversationTitleFromText(readSentPrompt(prompt).prompt) }
+  const [title, former] = [model.messages, before].map(titleOf)
+  const isNamed = summary?.title.trim() !== ''
+  if (!summary || (title ? isNamed : summary.title !== former)) return model
+  const named = { ...summary, title: title ?? '' }
   return set(model, { conversations: model.conversations.map((known) => (known === summary ? named : known)) })
 }
 
+function titleOf(messages: readonly AppMessage[]): string | undefined {
+  const prompt = messages.find(({ role }) => role === 'user')
+  return prompt && conversationTitleFromText(readSentPrompt(prompt).prompt)
+}
+
 /** What a turn has done and nobody has taken back. */
-export function leftAsItIs(files: readonly string[], commands: readonly string[] = []): string {
-  const names = files.map((path) => path.slice(path.search(/[^\\/]*$/)))
+export function notUndone(files: readonly string[], commands: readonly string[] = []): string {
+  const lines = commands.map((line) => cutTo(collapse(line), LONGEST_COMMAND))
   return [
-    files.length > 0 && `Changed since or too large, so left as they are: ${inShort(names)}`,
-    commands.length > 0 &&
-      `Perhaps not undone in full: ${inShort(commands.map((line) => cutTo(collapse(line), LONGEST_COMMAND)))}`,
+    files.length > 0 && `Not undone: ${namesOf(files)}`,
+    lines.length > 0 && `Perhaps not undone in full: ${inShort(lines)}`,
   ]
     .filter(Boolean)
     .join('. ')
 }
 
-const MOST_NAMED = 3
 const LONGEST_COMMAND = 40
 
-function inShort(names: readonly string[]): string {
-  const others = names.length - MOST_NAMED
-  return names.slice(0, MOST_NAMED).join(', ') + (others > 0 ? ` and ${others} more` : '')
-}
+const namesOf = (files: readonly string[]) => inShort(files.map(fileNameOf))

@@ -164,14 +164,18 @@ test('a running command shows the last lines that it has printed', () => {
   expect(play({ ...atWork(local), streaming: false }, printed('a', '1')).model.messages).toHaveLength(2)
 })
 
+const undone = { kind: 'reverted', files: true, skippedFiles: [], unclearFiles: [], conversationId: 'c' } as const
+
 test('a conversation whose end was taken back is loaded again, and files that stay changed are named', () => {
   const messages = ['Hi', 'Hello', 'More', 'Done'].map((text, index) =>
     message(text, index % 2 ? 'assistant' : 'user', text),
   )
   const idle = { ...atWork(local), streaming: false, activeTurnId: '', messages }
   const skippedFiles = ['/p/a.ts', 'C:\\p\\b.ts', 'c', 'd', 'e']
-  const { argsOf, model } = play(idle, { kind: 'reverted', files: true, skippedFiles, conversationId: 'c' })
-  expect(model.toastNotice).toBe('Changed since or too large, so left as they are: a.ts, b.ts, c and 2 more')
+  const reverted = { kind: 'reverted', files: true, skippedFiles, unclearFiles: [], conversationId: 'c' } as const
+  const { argsOf, model } = play(idle, reverted)
+  expect(model.toastNotice).toBe('Not undone: a.ts, b.ts, c and 2 more')
+  expect(play(idle, { ...reverted, putBack: true }).model.toastNotice).toBe('Not put back: a.ts, b.ts, c and 2 more')
   const [{ gen }] = argsOf('LoadAppConversation') as [{ gen: number }]
   const result = { accountId: '', conversationId: 'c', gen, ok: true, messages: messages.slice(0, 2) }
   expect(tell(model, AppMsg.ConversationLoaded({ result })).model.messages).toHaveLength(2)
@@ -180,18 +184,20 @@ test('a conversation whose end was taken back is loaded again, and files that st
 test('the list of changed files is read anew after a revert, also when as many messages are shown as before', () => {
   const messages = [message('1', 'user', 'Hi')]
   const shown = { ...local, conversationId: 'c', cwd: '/p', chatInfoOpen: true, messages }
-  const { model } = play(shown, { kind: 'reverted', files: true, skippedFiles: [], conversationId: 'c' })
+  const { model } = play(shown, undone)
   const read = (of: AppModel) => (changedFiles(of) || undefined)?.args
   expect(read(shown)).toMatchObject({ cwd: '/p' })
   expect(read(model)).not.toEqual(read(shown))
 })
 
 test('a conversation loses the name of its first prompt with it, in each window that shows it', () => {
-  const reverted = { kind: 'reverted', files: true, skippedFiles: [], conversationId: 'c' } as const
   const titleAfter = (title: string, ...prompts: string[]) => {
     const conversations = [{ id: 'c', title, workspace: '', sourceDevice: '', updatedMs: 1 }]
     const messages = prompts.map((text) => message(text, 'user', text))
-    return play({ ...local, conversationId: 'c', conversations, messages }, reverted).model.conversations[0]?.title
+    const { model } = play({ ...local, conversationId: 'c', conversations, messages }, undone)
+    const gen = model.conversationLoadGen
+    const result = { accountId: '', conversationId: 'c', gen, ok: true, messages: messages.slice(1), canPutBack: true }
+    return tell(model, AppMsg.ConversationLoaded({ result })).model.conversations[0]?.title
   }
   expect([titleAfter('Hi', 'Hi'), titleAfter('Mine', 'Hi'), titleAfter('Hi', 'Hi', 'More')]).toEqual(['', 'Mine', 'Hi'])
 })

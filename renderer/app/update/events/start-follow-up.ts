@@ -18,8 +18,8 @@ export function startFollowUp(
   const next = set(model, { queuedFollowUps: model.queuedFollowUps.filter((queued) => queued !== followUp) })
   const thread = conversationId === model.conversationId ? undefined : next.backgroundThreads[conversationId]
   if (!thread) return startTurn(next, followUp, fresh)
-  const { earlier = '', undoneAfter = null } = thread
+  const { earlier = '', undone = null } = thread
   const unknown = { heardElsewhere: 0, isArchived: false, newChatProjectId: null }
-  const shown = set(next, { ...thread, earlier, undoneAfter, ...unknown })
+  const shown = set(next, { ...thread, earlier, undone, ...unknown })
   return leaveBehind(next, startTurn(shown, followUp, fresh))
 }

@@ -1,0 +1,186 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import type { RevertedFiles } from '../contract/engine.ts'
+import { type FileChange, type FileChangeStore, hashOf } from '../store/file-changes.ts'
+import { findAside } from './beside.ts'
+import { type Found, findNow, hashOfFound, isFile, linkFinder, linkTo } from './found-file.ts'
+import { MovedFiles } from './moved-files.ts'
+import { type ChangedFile, filesOf, OnlyCopies } from './only-copies.ts'
+import { type Content, canPut, put, type Spot } from './put-file.ts'
+import { asText, takeBack } from './take-back.ts'
+import { orderUnclear } from './unclear-files.ts'
+
+interface Journey {
+  readonly store: FileChangeStore
+  /** All that the turns have changed. */
+  readonly changes: readonly FileChange[]
+  readonly isLed: (path: string) => boolean
+  /** Whether what may be somebody else's work goes with the rest of the file. */
+  readonly isWhole: (path: string) => boolean
+}
+
+/**
+ * Leads files back to what they were before the agent's changes, and answers others between them. Skipped are those where
+ * others have changed the same places, whose changes are too old or another session's, and what can't be written.
+ */
+export async function leadBack(
+  journey: Journey,
+  /** Of a file that isn't led, whether it is what it was. */
+  isBack: (path: string) => boolean = () => false,
+): Promise<RevertedFiles> {
+  const { changes, isLed } = journey
+  const files = filesOf(changes)
+  const moved = new MovedFiles(changes)
+  const copies = new OnlyCopies(moved)
+  for (const file of files) if (!isLed(file.path)) copies.note(file, isBack(file.path))
+  const skippedFiles: string[] = []
+  const unclear = new Set<string>()
+  /** What lay in a folder in their place was made by the turn. */
+  const linksBack: string[] = []
+  for (const file of files.filter(({ path }) => isLed(path)).toSorted(byRank)) {
+    await nextTurn()
+    const isOfTurn = linksBack.some((link) => file.path.startsWith(`${link}/`))
+    const outcome = isOfTurn ? 'back' : await leadFileBack(journey, file, moved, copies)
+    if (outcome === 'back' && file.changes[0]!.before?.startsWith(linkTo)) linksBack.push(file.path)
+    // What was moved waits together with its old place.
+    const isWaiting = outcome === 'left' && moved.isFrom(file.changes.at(-1)!.after, (path) => unclear.has(path))
+    if (outcome === 'unclear' || isWaiting) {
+      unclear.add(file.path)
+      continue
+    }
+    if (outcome === 'left') skippedFiles.push(file.path)
+    copies.note(file, outcome === 'back')
+  }
+  return { skippedFiles, unclearFiles: await orderUnclear([...unclear]) }
+}
+
+/** Leads files forth again. Gives those that were left alone. */
+export async function leadForth(journey: Journey): Promise<readonly string[]> {
+  const left: string[] = []
+  const moved = new MovedFiles(journey.changes)
+  const files = filesOf(journey.changes).filter(({ path }) => journey.isLed(path))
+  for (const file of files.toSorted(byRank).toReversed()) {
+    if (!(await leadFileForth(journey, file, moved))) left.push(file.path)
+    await nextTurn()
+  }
+  return left
+}
+
+/**
+ * New files go last, when it is known what doesn't come back. But links, which hold nothing, go first: one may stand in the
+ * place of a folder.
+ */
+const byRank = (a: ChangedFile, b: ChangedFile) => rankOf(a) - rankOf(b)
+
+function rankOf({ changes }: ChangedFile): number {
+  const { after } = changes.at(-1)!
+  if (changes[0]!.before === undefined) return after?.startsWith(linkTo) ? 0 : 3
+  return after === undefined ? 1 : 2
+}
+
+async function leadFileBack(
+  { isLed, isWhole, store }: Journey,
+  file: ChangedFile,
+  moved: MovedFiles,
+  copies: OnlyCopies,
+): Promise<'back' | 'unclear' | 'left'> {
+  const { changes, path } = file
+  const { before, mode } = changes[0]!
+  // A link may just have come back. What is behind it belongs to others.
+  if (changes.some(({ forgotten }) => forgotten) || (await linkFinder()(path))) return 'left'
+  const source = await moved.find(before, isLed)
+
+  // Nobody can change the file between this and what follows.
+  const now = findNow(path)
+  if (now !== 'folder' && hashOfFound(now) === before) return 'back'
+  if (copies.mayBe(file)) return 'left'
+  const spot = { path, now, mode, source, isOnlyCopy: (former: Uint8Array) => copies.mayBeIn(now, former) }
+  /** Gives what it holds then, if it can get there. */
+  const goBack = (steps: readonly Step[], isTrial = false): Content | undefined => {
+    const end = walk(store, steps, now)
+    // The merge has ended since, and its marks would stand in the source.
+    if (!end || (isFile(now) && hasConflict(end.content.data) && !hasConflict(now.data))) return undefined
+    return (isTrial ? canPut(end.content, spot) : arrive(store, end, spot)) ? end.content : undefined
+  }
+  const sure = changes.filter(({ whose }) => whose !== 'unclear')
+  const whole = stepsOf(changes, 'back')
+  // Where only the sure changes are taken back, the way begins with them.
+  if (isWhole(path)) return goBack(whole) || goBack([...stepsOf(sure, 'forth'), ...whole]) ? 'back' : 'left'
+  const isUnclear = sure.length < changes.length
+  const end = sure.length > 0 ? goBack(stepsOf(sure, 'back')) : undefined
+  if (end) return isUnclear && end.hash !== before ? 'unclear' : 'back'
+  return isUnclear && goBack(whole, true) ? 'unclear' : 'left'
+}
+
+async function leadFileForth(
+  { isLed, isWhole, store }: Journey,
+  file: ChangedFile,
+  moved: MovedFiles,
+): Promise<boolean> {
+  const { changes, path } = file
+  const taken = changes.filter(({ isOpen, whose }) => !isOpen && (whose !== 'unclear' || isWhole(path)))
+  const last = taken.at(-1)
+  if (!last) return true
+  if (await linkFinder()(path)) return false
+  const source = findAside(path, last.after) ?? (await moved.find(last.after, isLed))
+  const now = findNow(path)
+  // It was never taken back.
+  if (now !== 'folder' && hashOfFound(now) === changes.at(-1)!.after) return true
+  const end = walk(store, stepsOf(taken, 'forth'), now)
+  return end !== undefined && arrive(store, end, { path, now, source, mode: taken[0]!.mode })
+}
+
+/** Hashes of what a file held; none when there was no file. */
+interface Step {
+  readonly from: string | undefined
+  readonly to: string | undefined
+  /** It can be taken only from there. To merge would take what a server has written since. */
+  readonly isExact: boolean
+}
+
+function stepsOf(changes: readonly FileChange[], direction: 'back' | 'forth'): readonly Step[] {
+  const forth = changes.map(({ after, before, whose }) => ({ from: before, to: after, isExact: whose !== 'named' }))
+  if (direction === 'forth') return forth
+  return forth.toReversed().map(({ from, isExact, to }) => ({ from: to, to: from, isExact }))
+}
+
+interface End {
+  readonly content: Content
+  /** What the file held on its way, and is wanted on the way back. */
+  readonly passed: readonly Uint8Array[]
+}
+
+/** Takes one step after the other. What others have changed between them and since stays; undefined where that can't be. */
+function walk(store: FileChangeStore, steps: readonly Step[], now: Found): End | undefined {
+  const passed: Uint8Array[] = []
+  let content: Content = { hash: hashOfFound(now), ...(isFile(now) && { data: now.data }) }
+  for (const step of steps) {
+    if (content.data && content.hash === step.from) passed.push(content.data)
+    const next = afterStep(store, step, content)
+    if (!next) return undefined
+    content = next
+  }
+  return { content, passed }
+}
+
+function afterStep(store: FileChangeStore, { from, isExact, to }: Step, { data, hash }: Content): Content | undefined {
+  const wanted = to === undefined ? undefined : store.content(to)
+  // Two commands at once may have made the same change.
+  if ([from, to].includes(hash)) return { data: wanted, hash: to }
+  const left = from === undefined || isExact ? undefined : store.content(from)
+  const text = data && left && wanted && takeBack({ before: asText(wanted), after: asText(left) }, asText(data))
+  if (text === undefined) return undefined
+  const merged = Buffer.from(text, 'latin1')
+  return { data: merged, hash: hashOf(merged) }
+}
+
+/** Tells whether it could. */
+function arrive(store: FileChangeStore, { content, passed }: End, spot: Spot): boolean {
+  // Of what was too much for the journal, or unclear, it has only the hash.
+  for (const data of passed) store.keep(data)
+  return put(content, spot)
+}
+
+const conflictMarks = [/^<{7} /m, /^={7}\r?$/m, /^>{7} /m]
+
+const hasConflict = (data: Uint8Array | undefined) =>
+  data !== undefined && conflictMarks.every((mark) => mark.test(asText(data)))

@@ -1,0 +1,30 @@
+import { expect, test } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import { message } from '../../app/update/tell.fixture.ts'
+import { find, open } from '../shell/app-view.fixture.tsx'
+
+test('what may be the person’s own is named, and kept or shown in full by keys alone', async () => {
+  const messages = [message('a', 'user', 'Format it'), message('b', 'assistant', 'Done')]
+  const unclearFiles = ['/p/draft.md', '/p/a/index.ts', '/p/b/index.ts', '/p/c.ts', '/p/d.ts']
+  open({
+    conversationId: 'c',
+    sidebarOpen: false,
+    chatInfoOpen: false,
+    messages,
+    undone: { after: 'b', unclearFiles, keptFiles: [] },
+  })
+  const names = () => [...find('app-undone-turn')!.querySelectorAll('li')].map(({ textContent }) => textContent)
+  const focused = () => document.activeElement?.getAttribute('aria-label') ?? document.activeElement?.textContent
+  await expect.poll(names).toEqual(['draft.md', 'a/index.ts', 'b/index.ts'])
+  expect(find('app-undone-turn')!.textContent).toMatch(/^Turn undone, except what may be yours:.*and 2 more/)
+
+  find('app-undone-turn')!.querySelector('button')!.focus()
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(focused).toBe('Keep a/index.ts as it is')
+  expect(names()).toEqual(['a/index.ts', 'b/index.ts', 'c.ts'])
+  await userEvent.keyboard('{Tab}{Tab}{Tab}{Enter}')
+  await expect.poll(focused).toBe('Keep d.ts as it is')
+  await userEvent.keyboard('{Enter}{Enter}{Enter}{Enter}')
+  await expect.poll(focused).toBe('Put back')
+  expect(find('app-undone-turn')!.textContent).toBe('Turn undonePut back')
+})
