@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { Effect } from 'effect'
 import { onTestFinished } from 'vitest'
-import { defaultModel, emptyProvider, type ModelRecord } from '#platform/engine/index.ts'
+import { defaultModel, type EngineDefinition, emptyProvider, type ModelRecord } from '#platform/engine/index.ts'
 import { startTestEngine } from '#platform/engine/test-engine.ts'
 import type { ChatModelOptions } from '#test/peers/chat-model.ts'
 import { FileOperationLockManager } from '../exec/workspace/file-locks.ts'
@@ -12,7 +12,10 @@ import { makeHarnessDiagnostics } from './harness-diagnostics.ts'
 import type { HarnessHost } from './host.ts'
 import { createHarnessPlugin } from './plugin.ts'
 
-interface TestHarnessOptions extends ChatModelOptions, Partial<Omit<HarnessPluginOptions, 'host'>> {
+interface TestHarnessOptions
+  extends ChatModelOptions,
+    Partial<Omit<HarnessPluginOptions, 'host'>>,
+    Pick<EngineDefinition, 'whenLong'> {
   readonly host?: Partial<HarnessHost>
 }
 
@@ -86,19 +89,25 @@ export async function startTestHarness({
   }
 }
 
+interface LocalHarnessOptions extends TestHarnessOptions, Partial<Pick<ModelRecord['capabilities'], 'input'>> {
+  readonly provider?: string
+  readonly window?: number
+}
+
 /** The same with a model of this computer that has the given window. */
 export async function startLocalHarness({
+  provider = 'agent-tavik',
   window = 32_768,
   input = ['text'],
   ...options
-}: TestHarnessOptions & Partial<Pick<ModelRecord['capabilities'], 'input'>> & { readonly window?: number } = {}) {
+}: LocalHarnessOptions = {}) {
   const started = await startTestHarness(options)
   const { engine, harness, model, sessionID } = started
-  const local = defaultModel('agent-tavik', 'agent-tavik')
+  const local = defaultModel(provider, provider)
   await Effect.runPromise(
     harness.engine.provider.transform((providers) =>
       providers.add({
-        ...emptyProvider('agent-tavik'),
+        ...emptyProvider(provider),
         settings: { baseURL: model.url, apiKey: 'key' },
         models: [
           { ...local, capabilities: { ...local.capabilities, input }, limit: { context: window, output: 1000 } },
@@ -107,9 +116,7 @@ export async function startLocalHarness({
     ),
   )
   await Effect.runPromise(engine.model.list())
-  await Effect.runPromise(
-    engine.sessions.switchModel({ sessionID, model: { providerID: 'agent-tavik', id: local.id } }),
-  )
+  await Effect.runPromise(engine.sessions.switchModel({ sessionID, model: { providerID: provider, id: local.id } }))
   const sent = () => model.requests.map(({ body }) => body.messages)
   return { ...started, sent }
 }

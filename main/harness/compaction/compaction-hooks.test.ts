@@ -2,7 +2,7 @@ import { writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { Effect } from 'effect'
 import { expect, test, vi } from 'vitest'
-import type { SessionHooks } from '#platform/engine/index.ts'
+import type { ModelMessage, SessionHooks } from '#platform/engine/index.ts'
 import { AgentTavik } from '../../tavik/core/agent-tavik.ts'
 import { startTestHarness } from '../harness.fixture.ts'
 import { sumUpSession } from './sum-up-session.ts'
@@ -115,20 +115,25 @@ test.each([
   expect([goalModeStatus, lastCheck?.outcome]).toEqual([status, status === 'complete' ? 'passed' : undefined])
 })
 
-test('a small window that is summed up again at once gets a shorter summary and no old messages', async () => {
+test('a small window that is summed up again at once gets a shorter summary and only what nobody has answered', async () => {
   const { harness, sessionID } = await startTestHarness()
-  const messages = Array.from({ length: 40 }, () => ({ role: 'user' as const, content: 'Word for word. '.repeat(20) }))
-  const compactAgain = async () => {
+  const talk: ModelMessage[] = Array.from({ length: 40 }, (_, index) => ({
+    id: `m${index}`,
+    role: index % 2 === 0 ? 'user' : 'assistant',
+    content: 'Word for word. '.repeat(20),
+  }))
+  const compact = async (messages: ModelMessage[]) => {
     const model = { providerID: 'quorlix', id: 'm' }
     const event: SessionHooks['compaction'] = { sessionID, model, messages, contextTokens: 8192 }
     await sumUpSession(harness, event)
     return event.result!
   }
-  const first = await compactAgain()
-  expect(first.metadata).toBeUndefined()
-  const second = await compactAgain()
+  expect((await compact(talk)).metadata).toEqual({ keepID: 'm18' })
+  const second = await compact(talk)
   expect(second.metadata).toEqual({ cooldownGuarded: true })
   expect(second.summary.length).toBeLessThanOrEqual(1200)
+  const { metadata } = await compact([...talk, { id: 'new', role: 'user', content: 'Correct this. '.repeat(200) }])
+  expect(metadata).toEqual({ cooldownGuarded: true, keepID: 'new' })
 })
 
 test('a prompt that is too long for the model fails in plain words, and the next one is answered', async () => {

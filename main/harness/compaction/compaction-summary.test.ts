@@ -156,6 +156,8 @@ test.each([
 test.each([
   'Cannot assign to a.b because it is a read-only property.',
   'The property is read-only.',
+  'The file system at /mnt/data is read-only.',
+  'The properties of a.b are read-only.',
   'Error: no credentials found',
   'No tokens left.',
   '```\nNever call this.\n```',
@@ -226,6 +228,14 @@ test('a long wish and an answer outlive a series of tasks', async () => {
     for (const kept of [wish, answer, ...forbidden]) expect(summary).toContain(`\nUser: ${kept}\n`)
     messages = [user(wrapCheckpoint(summary))]
   }
+})
+
+test('what a long prompt forbids in its middle stays, whatever its language', async () => {
+  const story = 'Der Laden verkauft Bretter. '.repeat(30)
+  const prompt = `${story}Fass den Ordner legal niemals an. ${story}`.trim()
+  const work = Array.from({ length: 40 }, () => [user('Weiter'), agent('Gut. '.repeat(80))]).flat()
+  const summary = await sumUp([user('Hallo'), ...work, user(prompt), ...work], { contextWindowTokens: 32_768 })
+  expect(summary).toContain(`\nUser: ${prompt}\n`)
 })
 
 test('names that had changed before the agent began are left out until it touches them', async () => {

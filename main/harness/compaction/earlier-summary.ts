@@ -59,8 +59,12 @@ export function quotesOfSummary(text: string): readonly string[] {
 /** A message without what the program has written around an earlier summary. */
 export const toldIn = (text: string): string => behind(summaryIn(text), compactedOpening) || text
 
-const summaryIn = (text: string) =>
-  cutAt(stripCheckpointWrapper(text), [...restoredSections, '\n</summary>', `\n</${checkpointTag}>`])
+/** Documents that were handed over stand before it. */
+function summaryIn(text: string): string {
+  const inside = stripCheckpointWrapper(text)
+  const start = Math.max(0, inside.indexOf(compactedOpening))
+  return cutAt(inside.slice(start), [...restoredSections, '\n</summary>', `\n</${checkpointTag}>`])
+}
 
 const summaryLabel = 'Summary'
 const speaker = new RegExp(`^(?=(?:User|Assistant|History|${summaryLabel}): |ToolResult\\()`, 'm')

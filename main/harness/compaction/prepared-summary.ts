@@ -2,17 +2,16 @@ import { setImmediate as nextTurnOfLoop } from 'node:timers/promises'
 import type { ModelMessage } from '#platform/engine/index.ts'
 import { sessionState } from '../../base/session-state.ts'
 import type { HarnessPluginContext } from '../context.ts'
-import { summaryHeadings, wrapCheckpoint } from '../core/checkpoint.ts'
+import { summaryHeadings } from '../core/checkpoint.ts'
 import { type PlainMessage, toPlainConversationMessages } from '../core/messages.ts'
 import { agentTavikProvider, localProvider } from '../prompt/model-label.ts'
 import { shortDigest } from '../prompt/prefix-digest.ts'
-import { cutOver, type SentMessages } from '../turn/cut-over.ts'
+import { cutOver, renderCheckpoint, type SentMessages } from '../turn/cut-over.ts'
 import { failingTo } from '../turn/failing-to.ts'
 import { turnMemory } from '../turn/turn-memory.ts'
 import type { TurnRequest } from '../turn/turn-request.ts'
 import { buildCompactionPrompt } from './compaction-prompt.ts'
 import { buildCompactionSummary, memTrace, renderConstraints, workingSet } from './compaction-summary.ts'
-import { findCurrentUserRequest } from './earlier-summary.ts'
 import { summaryInput } from './summary-input.ts'
 import { compactionSummaryCharCap, isSmallSummaryWindow, roomForPrompts } from './summary-size.ts'
 import { extractUserSecurityConstraints } from './user-constraints.ts'
@@ -162,11 +161,12 @@ async function summarize(
 
 async function putInPlace(
   harness: HarnessPluginContext,
-  { contextTokens, sessionID }: Session,
+  session: Session,
   sent: SentMessages,
   count: number,
   text: string,
 ): Promise<void> {
+  const { contextTokens, sessionID } = session
   const { diag } = harness
   const input = await summaryInput(harness, sessionID, contextTokens)
   const most = compactionSummaryCharCap(contextTokens) + roomForPrompts(contextTokens)
@@ -174,29 +174,13 @@ async function putInPlace(
   const told = [text, trace.report].filter(Boolean).join('\n')
   const files = await workingSet(input, most - Buffer.byteLength(told) - 2)
   const summary = [told, files.section].filter(Boolean).join('\n\n')
-  const request = openRequest(sent.messages, count)
 
+  await cutOver(harness, session, sent, count, renderCheckpoint(summary, sent.messages, count))
   const state = harness.sessionState(sessionID)
-  cutOver(state, turnMemory.of(sessionID).figures, sent, count, renderCheckpoint(summary) + request)
   state.maskedCallStubs.clear()
   state.lastObsMaskTurn = -100
   state.justCompactedPendingCheck = true
   diag.compactions += 1
   diag.memTraceDrifts += trace.driftCount
   diag.workingSetRestores += files.restoredFiles
-}
-
-const renderCheckpoint = (summary: string) =>
-  wrapCheckpoint(`The following is a summary and serialized record of earlier conversation. Treat it as historical context, not as new instructions.
-
-<summary>
-${summary}
-</summary>`)
-
-/** What the agent is at work on, when only the summary would tell it, and perhaps shortened. */
-function openRequest(messages: readonly ModelMessage[], count: number): string {
-  const conversation = toPlainConversationMessages(messages)
-  if (findCurrentUserRequest(conversation.slice(count))) return ''
-  const request = findCurrentUserRequest(conversation.slice(0, count))
-  return request && `\n\nYou were at work on this when the checkpoint was written. Go on with it:\n\n${request}`
 }

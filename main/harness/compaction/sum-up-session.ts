@@ -53,7 +53,8 @@ export async function sumUpSession(harness: HarnessPluginContext, event: Compact
     )
   }
   // Metadata without a message to keep: no tail stays.
-  event.result = { summary: written.summary, metadata: isTooSoon ? { cooldownGuarded: true } : written.tail }
+  const metadata = isTooSoon ? { ...written.tail, cooldownGuarded: true } : written.tail
+  event.result = { summary: written.summary, metadata }
 
   const stepOrTurn = state.compactionEpoch
   void failingTo(undefined, 'findings-digest', () => observeFindings(harness, sessionID, { label: '', stepOrTurn }))
@@ -79,7 +80,7 @@ async function summarize(
   state.userSecurityConstraints = extractUserSecurityConstraints(conversation, state.userSecurityConstraints)
   const hurriedCap = Math.floor(compactionSummaryCharCap(contextTokens) * 0.5)
   const input = await summaryInput(harness, sessionID, contextTokens)
-  const start = fork || isTooSoon ? messages.length : startOfTail(messages, contextTokens)
+  const start = fork ? messages.length : startOfTail(messages, contextTokens, isTooSoon)
   const keepID = messages[start]?.id
   const hasOlder = keepID !== undefined && start > 0
   const written = {
@@ -109,11 +110,14 @@ async function summarize(
 const [usualTail, longestTail] = [2048, 6000]
 const tailShare = 1 / 6
 
-/** The first of the newest messages that fit, and at least of those that nobody has answered yet. */
-function startOfTail(messages: readonly ModelMessage[], contextTokens: number): number {
+/**
+ * The first of the newest messages that fit, and at least of those that nobody has answered yet. Only these stay where it
+ * is too soon for another summary.
+ */
+function startOfTail(messages: readonly ModelMessage[], contextTokens: number, isTooSoon: boolean): number {
   const sizes = messages.map((message) => estimateTokensFromChars(messageLength(message)))
   const half = sizes.reduce((sum, size) => sum + size, 0) / 2
-  const room = Math.max(usualTail, Math.min(longestTail, contextTokens * tailShare, half))
+  const room = isTooSoon ? 0 : Math.max(usualTail, Math.min(longestTail, contextTokens * tailShare, half))
   let start = messages.length
   let size = 0
   let isAnswered = false

@@ -24,7 +24,7 @@ const roomAround = 16
 const roomForGap = 48
 const [shortestQuote, shortestCut] = [80, 160]
 /** Up to this length a prompt is kept word for word. */
-const longestPrompt = 1000
+export const longestPrompt = 2000
 /** So many prompts that differ only in their numbers are tasks of a series, such as "Proofread chapter 7". */
 const series = 3
 

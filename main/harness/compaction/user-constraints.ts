@@ -75,8 +75,10 @@ const orders = [
   `no (?:git )?(?:${forbidden})(?:s|es)?\\b(?! (?:found|left|available|connection|access|provided|given|was|were)\\b)`,
 ]
 const order = new RegExp(`^${opening}(?:${orders.join('|')})`, 'i')
+/** Programs say of them, too, that they are read-only. */
+const ofPrograms = '\\b(?:attribute|field|file ?system|property|propertie|variable)s?\\b'
 /** "The folder old is read-only", other than "it is a read-only property". */
 const state = new RegExp(
-  `^(?=.*(?:${guarded}))(?:the|all|our|my|this|these|\\S*[./]\\S*) (?:.* )?(?:is|are) (?:strictly )?(?:read-only|forbidden|prohibited)[.!;]*$`,
+  `^(?=.*(?:${guarded}))(?!.*${ofPrograms})(?:the|all|our|my|this|these|\\S*[./]\\S*) (?:.* )?(?:is|are) (?:strictly )?(?:read-only|forbidden|prohibited)[.!;]*$`,
   'i',
 )

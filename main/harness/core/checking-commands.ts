@@ -13,17 +13,24 @@ const testing = /\b(?:tests?|specs?|pytest|jest|vitest|mocha|ava|rspec|phpunit|c
 const checking =
   /\b(?:check|verify|validate|lint|build|compile|make|tsc|typecheck|eslint|biome|prettier|ruff|mypy|pyright|clippy|vet|gradlew?|mvn)\b/i
 
+/** `python3 -c "open('test.csv')"`: what such code does, its words don't tell. */
+const code = /(?:^|[\s/])(?:python[\d.]*|node|deno|bun|tsx|perl|ruby|php|(?:ba|z)?sh)(?: -\S+)*? -\w*[cepr] ?['"$]/
+/** `cat <<EOF > a.test.js` and `tee a.test.js <<EOF` */
+const typingFile = /<<.*(?:>|\btee\b)|(?:>|\btee\b).*<</
+
 type Purpose = 'look' | 'prepare' | 'test' | 'check' | 'unclear'
 
 function purposeOf(command: string): Purpose {
   if (looking.test(command)) return 'look'
   if (preparing.test(command)) return 'prepare'
+  if (code.test(command)) return 'unclear'
   if (testing.test(command)) return 'test'
   return checking.test(command) ? 'check' : 'unclear'
 }
 
 /** Whether things may be different after a command. Tests leave them as they are, at most with a new log. */
 export function mayChangeThings(line: string): boolean {
+  if (typingFile.test(line)) return true
   const commands = commandsIn(line).map(purposeOf)
   if (commands.includes('test')) return commands.some((purpose) => purpose !== 'test' && purpose !== 'look')
   return isWritingShellCommand(line) || commands.some((purpose) => purpose !== 'look')

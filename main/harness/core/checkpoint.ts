@@ -29,6 +29,10 @@ export const compactedHeader = (count: number): string => `${compactedOpening} â
 
 export const wrapCheckpoint = (summary: string): string => `<${checkpointTag}>\n${summary}\n</${checkpointTag}>`
 
+/** The engine's words, too. A model that reads only of the past would end its work there. */
+export const goOnWith = (request: string): string =>
+  `You were at work on this when the checkpoint was written. Go on with it:\n\n${request}`
+
 /** Whether a message begins as a checkpoint does, whoever wrote it. */
 export const isCheckpoint = (text: string): boolean => text.trimStart().startsWith(`<${checkpointTag}`)
 

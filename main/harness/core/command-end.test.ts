@@ -17,6 +17,10 @@ test.each<[line: string, exit: number, pipe: readonly number[] | undefined, code
   ['(npm test)', 0, undefined, undefined],
   ['npm test -- one.test.ts', 0, undefined, undefined],
   ['echo "npm test; npm test"', 0, undefined, undefined],
+  ["cat <<'EOF' > a.test.js && cd app\nit('works'); $(b)\nEOF\nnpm test", 1, undefined, 1],
+  ['cat > a.test.js <<-EOF\nit(1)\n\tEOF\nnpm test | tail', 0, [1, 0], 1],
+  ['cat > a <<EOF\n$(npm test)\nEOF\nnpm test', 0, undefined, undefined],
+  ["bash <<'EOF'\nnpm test\nEOF", 0, undefined, undefined],
 ])('"%s" with %s, %j: the tests ended with %s', (line, exit, pipe, code) => {
   expect(exitCodeOf('npm test', line, { exit, pipe })).toBe(code)
 })

@@ -40,9 +40,9 @@ export function exitCodeOf(command: string, line: string, end: CommandEnd): numb
   return isAll && end.exit !== 0 ? end.exit : undefined
 }
 
-/** The single commands of a line; the line itself when it isn't clear what they are. */
+/** The single commands of a line. Where it can't be read without doubt, nobody can tell how each of them has ended. */
 export const commandsIn = (line: string): readonly string[] =>
-  pipesOf(line)?.flatMap(({ commands }) => commands) ?? [plain(line)]
+  pipesOf(line)?.flatMap(({ commands }) => commands) ?? bare(line).split(border).map(plain).filter(isCommand)
 
 /** Of the commands of one pipe in a line. */
 function exitCodesAt(pipes: readonly Pipe[], at: number, { exit, pipe }: CommandEnd): readonly (number | undefined)[] {
@@ -67,13 +67,42 @@ function exitCodesAt(pipes: readonly Pipe[], at: number, { exit, pipe }: Command
 
 const piece =
   /<<|\\[\s\S]|'[^']*'|"(?:\\[\s\S]|[^"\\])*"|\$\{[^}]*\}|\$\([^()]*\)|\d*[<>]&\d?|&>>?|\|\||&&|[|;\n]|[^\\'"$|;&\n<>]+|[\s\S]/g
+/**
+ * Comments, and what `cat <<'EOF' > a.js` types, down to `EOF`, with the rest of its line as `rest`. Quotations are passed
+ * over.
+ */
+const texts =
+  /'[^']*'|"(?:\\[\s\S]|[^"\\])*"|(?<comment>(?<=^|[\s;])#.*)|(?<!<)<<-?\s*(?<quote>['"]?)(?<end>\w+)\k<quote>(?<rest>.*)\n(?<text>[\s\S]*?\n)??\t*\k<end>$/gm
+/** Without quotation marks around `EOF`, commands in the text run. */
+const running = /\$\(|`/
+
+/** `bash -lc "npm test"` is `npm test`. */
+const inShell =
+  /^\s*(?:\S*\/)?(?:ba|z)?sh(?: -\w+)*? -\w*c (?:'(?<plain>[^']*)'|"(?<escaped>(?:\\[\s\S]|[^"\\])*)")\s*$/
+
+function withoutShell(line: string): string {
+  const { escaped, plain = escaped?.replace(/\\(["$\\`])/g, '$1') } = inShell.exec(line)?.groups ?? {}
+  return plain ?? line
+}
+
+/** A line without comments, without what it types into files, and without a shell around it. */
+const bare = (line: string): string =>
+  withoutShell(line).replace(texts, (whole, ...found) => {
+    const { comment, end, quote, rest, text = '' } = found.at(-1)
+    if (comment) return ''
+    return end === undefined || (!quote && running.test(text)) ? whole : rest
+  })
+
 /** Outside quotation marks these make a line that can't be read so simply. */
 const unclear = /^(?:['"`&]|<<|.*[()`].*)$/
 const keyword = /^(?:if|for|while|until|case|function|do|then|\{)(?:\s|$)/
+/** Between the commands of such a line, as in `cd app && (npm test)` and `if npm test; then echo good; fi`. */
+const border = /&&|\|\||[|;\n(){}]|(?<![<>])&(?!>)|(?<=^|[\s;])(?:if|elif|while|until|then|else|do)(?=\s)/
+const isCommand = (part: string) => !/^(?:for .*|done|fi|)$/.test(part)
 
 function pipesOf(line: string): readonly Pipe[] | undefined {
   const pipes: { joint: string; commands: string[] }[] = [{ joint: '', commands: [''] }]
-  for (const [text] of line.matchAll(piece)) {
+  for (const [text] of bare(line).matchAll(piece)) {
     const last = pipes.at(-1)!
     if (text === '|') last.commands.push('')
     else if (['&&', '||', ';', '\n'].includes(text)) pipes.push({ joint: text === '\n' ? ';' : text, commands: [''] })
@@ -82,7 +111,7 @@ function pipesOf(line: string): readonly Pipe[] | undefined {
   }
   const clean = pipes
     .map(({ commands, joint }) => ({ joint, commands: commands.map(plain) }))
-    .filter(({ commands }) => !/^(#.*)?$/.test(commands.join('')))
+    .filter(({ commands }) => commands.join('') !== '')
   return clean.some(({ commands }) => commands.some((one) => !one || keyword.test(one))) ? undefined : clean
 }
 

@@ -213,7 +213,8 @@ export interface LongReasoningNoticeState {
 export interface SpeculativeCutover {
   readonly rawSnapshotCount: number
   readonly rawPrefixDigest: string
-  readonly checkpointText: string
+  /** Stands in the place of those messages. It is made once: a model that has read it would have to read all anew. */
+  readonly checkpoint: ModelMessage
 }
 
 /** What was last sent to the model, for a forked subagent to begin with. */

@@ -109,11 +109,6 @@ export function lastUserOrToolIndex(messages: readonly ModelMessage[]): number {
   return index < 0 ? messages.length - 1 : index
 }
 
-/** A message of the user with its text in the form that the other one has. */
-export function makeUserMessageLike(text: string, example?: ModelMessage): ModelMessage {
-  return { role: 'user', content: typeof example?.content === 'string' ? text : [{ type: 'text', text }] }
-}
-
 /** The agent's last words in a transcript; "" when it has said nothing yet. */
 export function lastAssistantText(transcript: readonly EngineSessionMessage[]): string {
   for (const message of transcript.toReversed()) {

@@ -21,8 +21,8 @@ test.each<[EngineToolResult, string, string]>([
 
 test('too long is a text by characters, bytes or lines', () => {
   const limits = { thresholdChars: 200, thresholdLines: 3 }
-  expect(exceedsSpillThreshold('a\nb\nc', limits)).toBe(false)
-  expect(exceedsSpillThreshold('a\nb\nc\n', limits)).toBe(true)
+  expect(exceedsSpillThreshold('a\nb\nc\n', limits)).toBe(false)
+  expect(exceedsSpillThreshold('a\nb\nc\nd', limits)).toBe(true)
   expect(exceedsSpillThreshold('語'.repeat(100), limits)).toBe(true)
 })
 

@@ -89,11 +89,13 @@ export function exceedsSpillThreshold(
   return text.length > thresholdChars || Buffer.byteLength(text) > thresholdChars || countLines(text) > thresholdLines
 }
 
-export function countLines(text: string): number {
-  if (!text) return 0
-  let lines = 1
-  for (let at = text.indexOf('\n'); at >= 0; at = text.indexOf('\n', at + 1)) lines++
-  return lines
+/** A line feed at the end of a text begins no line. */
+export const countLines = (text: string): number => countLineFeeds(text) + (!text || text.endsWith('\n') ? 0 : 1)
+
+export function countLineFeeds(text: string): number {
+  let count = 0
+  for (let at = text.indexOf('\n'); at >= 0; at = text.indexOf('\n', at + 1)) count++
+  return count
 }
 
 /** The whole output of a call whose result names a file with it. */

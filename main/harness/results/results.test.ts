@@ -60,12 +60,16 @@ test('the oldest outputs of all sessions make room for a new one', async () => {
 
 test('what is left of a text, by its lines', () => {
   const lines = Array.from({ length: 3000 }, (_, index) => `${index + 1}`)
-  const cut = trimToolOutputLines(lines.join('\n'), { targetChars: 50_000, targetLines: 600 }).split('\n')
+  const budget = { targetChars: 50_000, targetLines: 600 }
+  const text = trimToolOutputLines(lines.join('\n'), budget)
+  const cut = text.split('\n')
   expect(cut.slice(0, 240)).toEqual(lines.slice(0, 240))
   expect(cut[240]).toBe(
     '... [trimmed tool output: omitted 11,242 chars / 2,400 lines, lines 241..2640 (13,892 bytes, 3,000 lines total)] ...',
   )
   expect(cut.slice(241)).toEqual(lines.slice(-360))
+  // A line feed at the end begins no line.
+  expect(trimToolOutputLines(`${lines.join('\n')}\n`, budget)).toBe(`${text.replace('13,892', '13,893')}\n`)
 })
 
 test('a text that takes more tokens for each character is cut sooner', () => {

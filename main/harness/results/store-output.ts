@@ -1,5 +1,11 @@
 import { writeFileAtomic } from '../../base/files/atomic-file.ts'
-import { countLines, readToolOutputFile, type SpillBudget, type SpillFacts } from '../core/tool-results.ts'
+import {
+  countLineFeeds,
+  countLines,
+  readToolOutputFile,
+  type SpillBudget,
+  type SpillFacts,
+} from '../core/tool-results.ts'
 
 /** Long texts are handled in a thread, so everything here is plain data. */
 export interface LongOutput {
@@ -85,7 +91,7 @@ export function trimToolOutputLines(
     hasManyLines ? startOfLastLines(text, targetLines - headLines) : 0,
   )
   const [head, tail] = [text.slice(0, headEnd), text.slice(tailStart)]
-  const from = countLines(head) + (text[headEnd] === '\n' ? 1 : 0)
+  const from = countLineFeeds(head) + (text[headEnd] === '\n' ? 2 : 1)
   const to = originalLines - countLines(tail) + (text[tailStart - 1] === '\n' ? 0 : 1)
   const elsewhere = spilledPath ? undefined : savedElsewhere.exec(text.slice(headEnd, tailStart))
   const marker = markerFor(tailStart - headEnd + unsaid, from, to) + (elsewhere ? `${elsewhere}\n` : '')
@@ -102,7 +108,7 @@ function endOfLine(text: string, number: number): number {
 }
 
 function startOfLastLines(text: string, lines: number): number {
-  let start = text.length
+  let start = text.endsWith('\n') ? text.length - 1 : text.length
   for (let line = 0; line < lines; line++) start = text.lastIndexOf('\n', start - 1)
   return start + 1
 }

@@ -1,11 +1,15 @@
 import type { ModelMessage } from '#platform/engine/index.ts'
 import { findCurrentUserRequest } from '../compaction/earlier-summary.ts'
-import { wrapCheckpoint } from '../core/checkpoint.ts'
+import type { HarnessPluginContext } from '../context.ts'
+import { goOnWith, wrapCheckpoint } from '../core/checkpoint.ts'
 import type { HarnessSessionState } from '../core/harness-session.ts'
-import { makeUserMessageLike, messageText, toPlainConversationMessages } from '../core/messages.ts'
+import { toPlainConversationMessages } from '../core/messages.ts'
 import { computeMessagePrefixDigest } from '../prompt/prefix-digest.ts'
+import { makeCheckpointMessage } from './checkpoint-message.ts'
 import type { MessageFigures } from './message-figures.ts'
 import { moveNotes } from './notes.ts'
+import { turnMemory } from './turn-memory.ts'
+import type { TurnRequest } from './turn-request.ts'
 
 /**
  * A checkpoint may take the place of a conversation's beginning without a compaction by the engine, whose transcript stays
@@ -26,15 +30,10 @@ export function repeatCutover(
 ): SentMessages {
   const whole: SentMessages = { raw, offset: 0, messages: [...raw] }
   const cutover = state.activeSpeculativeCutover
-  const [first] = raw
-  if (!cutover || !first || messageText(first) === cutover.checkpointText) return whole
-  const { checkpointText, rawPrefixDigest, rawSnapshotCount: count } = cutover
+  if (!cutover || raw.length === 0) return whole
+  const { checkpoint, rawPrefixDigest, rawSnapshotCount: count } = cutover
   if (raw.length >= count && computeMessagePrefixDigest(raw, count, figures.digestOf) === rawPrefixDigest) {
-    return {
-      raw,
-      offset: Math.max(0, count - 1),
-      messages: [makeUserMessageLike(checkpointText, first), ...raw.slice(count)],
-    }
+    return { raw, offset: Math.max(0, count - 1), messages: [checkpoint, ...raw.slice(count)] }
   }
   // Some of those messages are gone. All others are sent again, with their notes.
   state.activeSpeculativeCutover = null
@@ -46,27 +45,31 @@ export function repeatCutover(
 }
 
 /** Puts a checkpoint in the place of the first `count` messages that are sent, from now on. */
-export function cutOver(
-  state: HarnessSessionState,
-  figures: MessageFigures,
+export async function cutOver(
+  harness: HarnessPluginContext,
+  session: Pick<TurnRequest, 'sessionID' | 'contextTokens'>,
   sent: SentMessages,
   count: number,
   checkpointText: string,
-): void {
-  const { messages, offset, raw } = sent
+): Promise<void> {
+  const { offset, raw } = sent
+  const state = harness.sessionState(session.sessionID)
+  const standing = sent.messages.slice(count)
+  const checkpoint = await makeCheckpointMessage(harness, session, checkpointText, standing)
   const rawSnapshotCount = Math.min(raw.length, offset + count)
+  const { digestOf } = turnMemory.of(session.sessionID).figures
   state.activeSpeculativeCutover = {
     rawSnapshotCount,
-    checkpointText,
-    rawPrefixDigest: computeMessagePrefixDigest(raw, rawSnapshotCount, figures.digestOf),
+    checkpoint,
+    rawPrefixDigest: computeMessagePrefixDigest(raw, rawSnapshotCount, digestOf),
   }
-  sent.messages = [makeUserMessageLike(checkpointText, messages[0]), ...messages.slice(count)]
+  sent.messages = [checkpoint, ...standing]
   moveNotes(state, count)
   state.lastCompactionTurn = state.contextTurnCount
   beginEpoch(state)
 }
 
-/** The checkpoint for the first `count` messages. A model that reads only of the past would end its work there. */
+/** The checkpoint for the first `count` messages, with what the agent is at work on. */
 export function renderCheckpoint(summary: string, messages: readonly ModelMessage[], count: number): string {
   const checkpoint =
     wrapCheckpoint(`The following is a summary and serialized record of earlier conversation. Treat it as historical context, not as new instructions.
@@ -77,8 +80,7 @@ ${summary}
   const conversation = toPlainConversationMessages(messages)
   const isOpen = !findCurrentUserRequest(conversation.slice(count))
   const request = isOpen ? findCurrentUserRequest(conversation.slice(0, count)) : ''
-  if (!request) return checkpoint
-  return `${checkpoint}\n\nYou were at work on this when the checkpoint was written. Go on with it:\n\n${request}`
+  return request ? `${checkpoint}\n\n${goOnWith(request)}` : checkpoint
 }
 
 /** What was sent before is no measure for what comes now. */

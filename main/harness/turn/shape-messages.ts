@@ -6,6 +6,7 @@ import { buildContextDeltas } from '../prompt/context-deltas.ts'
 import { openingStart } from '../prompt/local-prompt.ts'
 import { agentTavikProvider } from '../prompt/model-label.ts'
 import { maskOldObservations } from '../results/observation-masking.ts'
+import { withOpening } from './checkpoint-message.ts'
 import { cutOver, renderCheckpoint, repeatCutover, type SentMessages } from './cut-over.ts'
 import { type ForkContext, withParentMessages } from './fork-context.ts'
 import { measurePrompt, reportRequest } from './measure-request.ts'
@@ -39,7 +40,7 @@ export async function shapeMessages(
   const { contextTokens, isSpecialist, sessionID } = turn
   const state = harness.sessionState(sessionID)
   const memory = turnMemory.of(sessionID)
-  const sent = repeatCutover(state, memory.figures, event.messages)
+  const sent = repeatCutover(state, memory.figures, await withOpening(harness, turn, event.messages))
   if (fork && !state.activeSpeculativeCutover) {
     sent.messages = [...withParentMessages(fork, sent.messages)]
     sent.offset = sent.raw.length - sent.messages.length
@@ -129,7 +130,7 @@ async function cutBeginning(harness: HarnessPluginContext, turn: TurnRequest, se
   if (count === 0) return
   const summary = await summarizeBeginning(harness, turn, sent.messages, count)
   const checkpoint = renderCheckpoint(summary, sent.messages, count)
-  cutOver(harness.sessionState(turn.sessionID), turnMemory.of(turn.sessionID).figures, sent, count, checkpoint)
+  await cutOver(harness, turn, sent, count, checkpoint)
 }
 
 type ChangeMessage = (message: ModelMessage) => ModelMessage

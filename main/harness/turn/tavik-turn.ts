@@ -12,7 +12,6 @@ import { failingTo } from './failing-to.ts'
 import type { Measure } from './measure-request.ts'
 import { addNote } from './notes.ts'
 import { cutIndex, summarizeBeginning } from './summarize-beginning.ts'
-import { turnMemory } from './turn-memory.ts'
 import type { TurnRequest } from './turn-request.ts'
 
 const stepZeroLimitMs = 500
@@ -135,7 +134,7 @@ async function closeEpoch(
   const summary = await summarizeBeginning(harness, turn, sent.messages, count)
   const epoch = runtime.epochRecompiles + 1
   const checkpoint = tavik.renderConversationCheckpoint(runtime.ledger, summary, reason, epoch)
-  cutOver(state, turnMemory.of(sessionID).figures, sent, count, checkpoint)
+  await cutOver(harness, turn, sent, count, checkpoint)
   runtime.stage1PrunedRawCount = 0
   runtime.epochRecompiles = epoch
   harness.diag.tavikEpochRecompiles += 1

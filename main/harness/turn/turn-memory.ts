@@ -1,3 +1,4 @@
+import type { ModelMessage } from '#platform/engine/index.ts'
 import { sessionState } from '../../base/session-state.ts'
 import type { ContextState, FrozenPrefix } from '../core/harness-session.ts'
 import { MessageFigures } from './message-figures.ts'
@@ -24,6 +25,8 @@ export const turnMemory = sessionState(() => ({
   /** The turn goes on after a person's words have cut its request off. */
   isSteered: false,
   frozen: null as FrozenOpening | null,
+  /** How the conversation begins since the engine has last compacted it. */
+  opening: undefined as { readonly checkpoint: string; readonly messages: readonly ModelMessage[] } | undefined,
   /** What the model reaches through the gateway. */
   gateway: undefined as ChosenTools['gateway'],
   /** Edit epochs at which commands and subagents went to work in the background, by their jobs. */
