@@ -4,6 +4,8 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { Effect } from 'effect'
 import { afterEach, expect, test } from 'vitest'
 import type { EngineHostEvent } from '../host/ipc/host-event.ts'
+import type { ArchivedConversation } from '../memory/host-stores.ts'
+import { closeEngine } from './close.ts'
 import { startTestHost } from './engine-host.fixture.ts'
 import { readConversation } from './operations/session-context.ts'
 import { askSideQuestion } from './operations/side-question.ts'
@@ -58,6 +60,29 @@ test('whoever leaves leaves nothing that works, and the next one begins anew', a
   expect(await host.ask('Hi', { conversationId: 'two' })).toMatchObject({ ending: 'finished' })
   expect(JSON.stringify((await host.model.request(3)).body)).not.toContain('secret')
   expect(told.find(({ kind }) => kind === 'ready')).toBeDefined()
+})
+
+test.for(['close', 'leave'] as const)('a chat that has just begun is listed with its first prompt: %s', async (end) => {
+  const listed: Record<string, string[]> = {}
+  const archive = {
+    async save({ conversationId, read }: ArchivedConversation) {
+      listed[conversationId] = (await read()).flatMap((message) => (message.type === 'user' ? message.text : []))
+    },
+    isIncomplete: () => false,
+    isListed: () => true,
+    placeOf: () => undefined,
+    copyHost: async () => {},
+    noteComplete() {},
+    saveCloud: async () => ({ total: 0, reindexedCount: 0 }),
+    forgetCloud: async () => {},
+  }
+  host = await startTestHost({ answers: [['Hello.'], [{ until: new Promise(() => {}) }]], host: { archive } })
+  await host.ask('Hi', { conversationId: 'one' })
+  await runPromise(sendPrompt(host.ctx, 'Plant a tree.', { conversationId: 'two' }))
+  const { ctx } = host
+  await (end === 'close' ? runPromise(closeEngine(ctx)) : host.leave())
+  await host.ctx.filesAreFree
+  expect(listed).toEqual({ one: ['Hi'], two: ['Plant a tree.'] })
 })
 
 test('what was said before its person left stands unanswered in their chat, in their account', async () => {

@@ -1,6 +1,6 @@
 import { Deferred, Effect, Exit, Fiber, Scope } from 'effect'
 import { forgetSessionState } from '../base/session-state.ts'
-import { reportFailure, runInBackground, settleBackground } from './background.ts'
+import { reportFailure, settleBackground } from './background.ts'
 import type { EngineHostContext, Inheritance } from './context.ts'
 import { syncConversationMirror } from './operations/conversation-mirror.ts'
 import { dropActiveTurns, finishActiveTurn } from './turns/active-turn.ts'
@@ -10,6 +10,7 @@ const adapterPatience = '5 seconds'
 const stopPatience = '2 seconds'
 /** What was said and not sent is kept in its conversation first. */
 const keepingPatience = '2 seconds'
+const listingPatience = '2 seconds'
 
 /** Ends everything for good. Turns are cut off; what they have done so far is kept. */
 export const closeEngine = (ctx: EngineHostContext): Effect.Effect<void> =>
@@ -22,18 +23,17 @@ export const closeEngine = (ctx: EngineHostContext): Effect.Effect<void> =>
 export function interruptAll(ctx: EngineHostContext): Inheritance {
   const { listeners, externalSubagentAdapters, cwd, selectedModel, timezone } = ctx
   const isOver = ctx.closing.signal.aborted
-  mirrorCutOff(ctx)
+  const atWork = sessionsAtWork(ctx)
   for (const { tellStop } of allUnderway(ctx)) tellStop()
   for (const id of ctx.sessions.keys()) finishActiveTurn(ctx, id, 'interrupted')
   ctx.emit = () => {}
-  const filesAreFree = Effect.runPromise(Effect.asVoid(reportFailure('leave')(closeHost(ctx))))
+  const filesAreFree = Effect.runPromise(Effect.asVoid(reportFailure('leave')(closeHost(ctx, atWork))))
   const whyLeft = 'You were logged out before this was sent.'
   return { listeners, externalSubagentAdapters, cwd, selectedModel, timezone, filesAreFree, whyLeft, isOver }
 }
 
-const closeHost = Effect.fnUntraced(function* (ctx: EngineHostContext) {
+const closeHost = Effect.fnUntraced(function* (ctx: EngineHostContext, atWork = sessionsAtWork(ctx)) {
   const { boot } = ctx
-  mirrorCutOff(ctx)
   const underway = allUnderway(ctx)
   turnBack(underway)
   dropActiveTurns(ctx)
@@ -43,7 +43,8 @@ const closeHost = Effect.fnUntraced(function* (ctx: EngineHostContext) {
     yield* Effect.timeoutOption(kept, keepingPatience)
   }
   ctx.closing.abort()
-  yield* Effect.all([Fiber.await(stopped), settleBackground(ctx), Effect.promise(async () => boot?.catch(() => {}))], {
+  const listed = Effect.andThen(Fiber.await(stopped), listCutOff(ctx, atWork))
+  yield* Effect.all([listed, settleBackground(ctx), Effect.promise(async () => boot?.catch(() => {}))], {
     concurrency: 'unbounded',
   })
   const scope = ctx.engineScope
@@ -67,11 +68,21 @@ const stopWork = ({ engine, jobs }: EngineHostContext) =>
     yield* Effect.forEach(stops, reportFailure('stop-work'), { concurrency: 'unbounded', discard: true })
   }).pipe(Effect.timeoutOption(stopPatience), reportFailure('stop-work'))
 
-/** Else the list of conversations would know nothing of their last prompts. */
-function mirrorCutOff(ctx: EngineHostContext): void {
-  for (const { id, turn } of ctx.sessions.values())
-    if (turn) runInBackground(ctx, 'mirror-cut-off', syncConversationMirror(ctx, id))
-}
+const sessionsAtWork = ({ sessions }: EngineHostContext): readonly string[] =>
+  [...sessions.values()].flatMap(({ id, turn }) => (turn ? id : []))
+
+/**
+ * Else the list of conversations would know nothing of their last prompts. These are sure to stand in the transcript only
+ * when the turn has ended.
+ */
+const listCutOff = (ctx: EngineHostContext, sessionIds: readonly string[]) =>
+  Effect.timeoutOption(
+    Effect.forEach(sessionIds, (id) => reportFailure('list-cut-off')(syncConversationMirror(ctx, id)), {
+      concurrency: 'unbounded',
+      discard: true,
+    }),
+    listingPatience,
+  )
 
 const closeAdapters = (ctx: EngineHostContext) =>
   Effect.timeoutOption(

@@ -1,6 +1,7 @@
 import path from 'node:path'
+import type { LaunchWorkspace } from '../base/env/launch-workspace.ts'
 import type { DesktopLogger } from '../base/logger.ts'
-import type { DesktopStore, WorkspaceState } from '../base/settings/desktop-store.ts'
+import type { DesktopStore } from '../base/settings/desktop-store.ts'
 import type { SecretSlot } from '../base/settings/secret-slot.ts'
 import type { VantrelEngineOptions } from '../engine/options.ts'
 import { VantrelEngine } from '../engine/vantrel-engine.ts'
@@ -50,7 +51,7 @@ export interface World {
   readonly account: CloudAccount
   /** Absent without the system's keyring. */
   readonly localKeys?: DesktopLocalKeyManager
-  readonly workspace: WorkspaceState
+  readonly workspace: LaunchWorkspace
   /** Environment, home and the program's own folders. */
   readonly places: SearchPlaces
   /** Where the engine keeps its data, if not in the usual places. */
@@ -196,7 +197,7 @@ export function assembleRuntime(world: World): DesktopRuntime {
     typedCommands: new TypedCommands(current),
     authManager: account,
     authCoordinator: new AuthCoordinator(account, current),
-    updater: createUpdater(windowBus),
+    updater: createUpdater(current),
     localKeyManager: localKeys,
     get localProjectsStore() {
       return localStores.projects
@@ -222,9 +223,7 @@ export function assembleRuntime(world: World): DesktopRuntime {
     get recentCwds() {
       return folder.recent
     },
-    get folderHearing() {
-      return folder.hearing
-    },
+    folderHearing: (conversationId) => folder.hearingFor(conversationId),
     applyWorkingDirectory: (path) => folder.open(path),
     requestWorkingDirectory: (path, conversationId) => folder.request(path, conversationId),
     pickWorkingDirectory: () => folder.pick(),

@@ -39,11 +39,20 @@ test('small talk is answered without a model, stays in the conversation, and a f
   expect(runtime.fastPath.router.telemetry.snapshot()).toMatchObject({ totalHits: 1, totalExplicitEscalations: 1 })
 })
 
-test('nobody hears that all is ready while there is no model', async () => {
+test('nobody hears that all is ready while there is no model, or one that could not start', async () => {
   const { page, runtime, say } = await startTestRuntime()
-  Reflect.deleteProperty(runtime.localServers.places.env, 'VX_QUORLIX_QWEN4_URL')
+  const { env } = runtime.localServers.places
+  Reflect.deleteProperty(env, 'VX_QUORLIX_QWEN4_URL')
   say({ method: 'submit', conversationId: 'c1', text: hi })
   await page.hears({ kind: 'ended', text: expect.stringMatching(/^No /) })
+
+  const broken = path.join(runtime.activeCwd, 'broken')
+  await writeFile(broken, '#!/bin/sh\nexit 1\n', { mode: 0o755 })
+  for (const name of ['BIN', 'KERNELS', 'MODEL_PATH']) env[`VX_QUORLIX_QWEN4_${name}`] = broken
+  for (const [conversationId, text] of Object.entries({ c2: 'Plant a tree.', c3: hi })) {
+    say({ method: 'submit', conversationId, text })
+    await page.hears({ kind: 'ended', ending: 'error', conversationId })
+  }
 })
 
 test('what may be meant for the agent reaches it: an answer, or a word while a task is open', async () => {

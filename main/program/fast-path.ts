@@ -123,7 +123,8 @@ export class ProgramFastPath implements FastPath, FastPathOwner {
   #lacksModel(conversationId: string): boolean {
     const { localServers, splitRouting } = this.#current()
     const { baseUrl, state } = localServers.qwen4.getServerSnapshot()
-    const isThere = baseUrl !== null || state === 'starting' || localServers.qwen4.resolvePaths().installed
+    const canStart = state !== 'failed' && localServers.qwen4.resolvePaths().installed
+    const isThere = baseUrl !== null || state === 'starting' || canStart
     return !isThere && !splitRouting.router.isRemoteInferenceActive(conversationId)
   }
 

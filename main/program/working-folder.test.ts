@@ -2,26 +2,59 @@ import { mkdirSync } from 'node:fs'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { folderIsAway } from '#shared/text/turn-refusals.ts'
+import { openWorkspace } from '../base/env/launch-workspace.ts'
+import { isSilent } from '../base/files/resolve-directory.ts'
+import { openDesktopStore } from '../base/settings/desktop-store.ts'
 import { desktopShell } from '../base/shell.ts'
 import { startTestRuntime } from './runtime.fixture.ts'
+import { WorkingFolder } from './working-folder.ts'
+
+const drive = vi.hoisted(() => ({ isBack: Promise.withResolvers<void>() }))
 
 /** A network drive that has fallen silent. */
 vi.mock('node:fs/promises', async (load) => {
   const actual = await load<typeof import('node:fs/promises')>()
-  const stat = (place: string) => (place.endsWith('/silent') ? new Promise(() => {}) : actual.stat(place))
+  const stat = async (place: string) => {
+    if (place.endsWith('/silent')) await drive.isBack.promise
+    return actual.stat(place)
+  }
   return { ...actual, stat }
 })
 
-test('what is said for a folder that does not answer is done in no other', async () => {
-  const { model, page, runtime, say } = await startTestRuntime({ answers: [['Done.']] })
+test('what is said for a folder that does not answer is done in no other, until one is chosen', async () => {
+  const { model, page, runtime, say } = await startTestRuntime({ answers: [['Done.'], ['Done.']] })
   const blog = runtime.activeCwd
   const silent = path.join(blog, 'silent')
   mkdirSync(silent)
   for (const known of [silent, blog]) runtime.applyWorkingDirectory(known)
+  say({ method: 'setConversation', conversationId: 'old' })
+  say({ method: 'submit', conversationId: 'old', text: 'Plant a tree.' })
+  await page.hears({ kind: 'ended', conversationId: 'old' })
   say({ method: 'setCwd', path: silent })
-  say({ method: 'submit', conversationId: 'new', text: 'Plant a tree.' })
-  await page.hears({ kind: 'error', message: `The drive of ${silent} doesn't answer.` })
-  expect(model.requests).toHaveLength(0)
+  const refused = { kind: 'error', message: `The drive of ${silent} doesn't answer.` }
+  // The first one still waits for the drive, the others come when the page shows the former folder again.
+  for (const conversationId of ['new', 'newer', 'old']) {
+    say({ method: 'submit', conversationId, text: 'Plant a tree.' })
+    await page.hears({ ...refused, conversationId })
+  }
+  expect([model.requests.length, runtime.activeCwd]).toEqual([1, blog])
+
+  const store = openDesktopStore(':memory:')
+  store.saveWorkspaceState(blog, [silent])
+  expect(openWorkspace(store, ['--cwd', silent])).toEqual({
+    cwd: blog,
+    recentCwds: [blog, silent],
+    silentFolder: silent,
+  })
+  const atStart = new WorkingFolder(() => runtime, { cwd: blog, recentCwds: [blog], silentFolder: silent })
+  await expect(atStart.hearingFor('new')).rejects.toThrow(refused.message)
+
+  drive.isBack.resolve()
+  await vi.waitFor(() => expect(isSilent(silent)).toBe(false))
+  await expect(runtime.folderHearing('new')).rejects.toThrow(refused.message)
+  say({ method: 'setCwd', path: silent })
+  say({ method: 'submit', conversationId: 'old', text: 'Plant a tree.' })
+  expect((await model.request(2)).body.messages[0].content).toContain(silent)
 })
 
 test('a chat of another device works here once its person says yes to its folder, and moves no other chat', async () => {

@@ -1,5 +1,6 @@
 import { DesktopIpcChannels } from '#shared/ipc/channels.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
+import type { LaunchWorkspace } from '../base/env/launch-workspace.ts'
 import { hearFrom, isSilent, resolveDirectory } from '../base/files/resolve-directory.ts'
 import type { WorkspaceState } from '../base/settings/desktop-store.ts'
 import { desktopShell } from '../base/shell.ts'
@@ -16,12 +17,14 @@ export class WorkingFolder {
   readonly #trusted: Set<string>
   #state: WorkspaceState
   #isAsking = false
-  #hearing: Promise<void> | undefined
+  /** Of the folder that was chosen last, until it answers or another one opens. */
+  #hearing: { readonly conversationId: string; readonly answer: Promise<void> } | undefined
 
-  constructor(getRuntime: () => DesktopRuntime, start: WorkspaceState) {
+  constructor(getRuntime: () => DesktopRuntime, { silentFolder, ...start }: LaunchWorkspace) {
     this.#getRuntime = getRuntime
     this.#state = start
     this.#trusted = new Set(start.recentCwds)
+    if (silentFolder) this.#waitFor('', Promise.reject(noAnswer(silentFolder)))
   }
 
   get active(): string {
@@ -32,20 +35,29 @@ export class WorkingFolder {
     return this.#state.recentCwds
   }
 
-  /** While a folder that was chosen hasn't answered. A new chat waits for this: it belongs there. Fails if no answer comes. */
-  get hearing(): Promise<void> | undefined {
-    return this.#hearing
+  /**
+   * What is said in a chat waits for this, while the folder that was chosen for it hasn't answered. All new chats belong
+   * there, too. Without an answer it fails until a folder is chosen: else an agent would work in the former one.
+   */
+  hearingFor(conversationId: string): Promise<void> | undefined {
+    const isNew = !this.#getRuntime().engine.resolveSessionIdForConversation(conversationId)
+    return isNew || this.#hearing?.conversationId === conversationId ? this.#hearing?.answer : undefined
   }
 
-  #hear(folder: string): Promise<void> {
+  /** Whoever waits for it goes on before a prompt does, which then finds the folder open. */
+  #hear(folder: string, conversationId: string): Promise<void> {
     const heard = hearFrom(folder)
-    const hearing = heard.then(() => {
-      if (this.#hearing === hearing) this.#hearing = undefined
-      if (isSilent(folder)) throw new Error(`The drive of ${folder} doesn't answer.`)
+    const answer = heard.then(() => {
+      if (isSilent(folder)) throw noAnswer(folder)
+      if (this.#hearing?.answer === answer) this.#hearing = undefined
     })
-    hearing.catch(() => {}) // mostly nobody waits
-    this.#hearing = hearing
+    this.#waitFor(conversationId, answer)
     return heard
+  }
+
+  #waitFor(conversationId: string, answer: Promise<void>) {
+    answer.catch(() => {}) // mostly nobody waits
+    this.#hearing = { conversationId, answer }
   }
 
   /** Whether the person knows it. */
@@ -61,6 +73,7 @@ export class WorkingFolder {
       windowBus.pushCwdStateToWeb()
       return false
     }
+    this.#hearing = undefined
     this.#trusted.add(cwd)
     const before = store.getPrefs()
     this.#state = { cwd, recentCwds: store.saveWorkspaceState(cwd, this.#state.recentCwds) }
@@ -87,7 +100,7 @@ export class WorkingFolder {
       windowBus.pushCwdStateToWeb()
       return { ok: false, reason }
     }
-    await this.#hear(path)
+    await this.#hear(path, conversationId)
     const cwd = resolveDirectory(path)
     if (!cwd) return refuse('invalid')
     const prompted = !this.wasOpened(cwd)
@@ -99,7 +112,7 @@ export class WorkingFolder {
   /** The window shows a new chat there, if the person knows the folder or says yes to it. */
   async beginChatIn(path: string): Promise<void> {
     const { engine, windowBus } = this.#getRuntime()
-    await this.#hear(path)
+    await this.#hear(path, '')
     const folder = resolveDirectory(path)
     if (!folder || (!this.wasOpened(folder) && (await this.#ask(folder)) !== 'yes')) return
     engine.setConversation('') // the shown chat stays where it is
@@ -113,7 +126,7 @@ export class WorkingFolder {
     const conversationId = engine.getActiveConversationId()
     const [folder] = await desktopShell.dialogs.open(windowBus.primaryWindow(), options)
     if (folder) {
-      await this.#hear(folder)
+      await this.#hear(folder, conversationId)
       return this.#openFor(conversationId, folder)
     }
     windowBus.focusWebInput()
@@ -163,3 +176,5 @@ export class WorkingFolder {
     return chosen === 1
   }
 }
+
+const noAnswer = (folder: string) => new Error(`The drive of ${folder} doesn't answer.`)

@@ -124,6 +124,7 @@ test.each([
   ['/infer', false],
   ['/Comp', true],
   ['/context', false],
+  ['/ask', false],
   ['/tbench', true],
   ['/tbench verify', false],
 ])('Enter completes %s: %s', (prompt, picks) => {

@@ -295,6 +295,14 @@ export function hasAgentModel({ hardware, qwen4 }: Pick<LocalModelSnapshot, 'har
 export const MODEL_SERVER_MISSING =
   'The model server is missing. Start the program again with a network: that installs it.'
 
+/** How it begins why a server didn't start that needs another file, or a smaller model. */
+export const modelFaults = {
+  incomplete: 'The model file is incomplete',
+  unknown: "The program can't run this kind of model",
+  unreadable: 'Agent Tavik local weights could not be loaded',
+  tooLarge: 'Too little memory for this model',
+} as const
+
 /** Begins why a turn failed that had no model on this machine to answer it. */
 export const NO_LOCAL_MODEL = 'No local model'
 

@@ -6,6 +6,8 @@ test.each([
   ['л', 'KeyK', 'k'],
   ['Κ', 'KeyK', 'k'],
   ['ю', 'Period', '.'],
+  ['Dead', 'Quote', "'"], // an accent on a US international keyboard
+  ['Dead', 'BracketLeft', 'Dead'],
   ['z', 'KeyY', 'z'], // a German keyboard
   ['Enter', 'Enter', 'Enter'],
   ['é', 'Digit2', 'é'],

@@ -1,8 +1,13 @@
 import path from 'node:path'
-import { hearFrom, resolveDirectory } from '../files/resolve-directory.ts'
+import { hearFrom, isSilent, resolveDirectory } from '../files/resolve-directory.ts'
 import { type DesktopStore, getDesktopStore, type WorkspaceState } from '../settings/desktop-store.ts'
 
-let launchWorkspace: WorkspaceState | undefined
+export interface LaunchWorkspace extends WorkspaceState {
+  /** Where the program should have started: its drive doesn't answer. */
+  readonly silentFolder?: string
+}
+
+let launchWorkspace: LaunchWorkspace | undefined
 
 /** To be awaited before the first window asks for them. */
 export const hearFromLaunchFolders = (): Promise<void> =>
@@ -12,15 +17,19 @@ export const hearFromLaunchFolders = (): Promise<void> =>
  * The folder that the program starts in: the one from the command line, else the last one. Found once; what a person
  * opens later is the runtime's to know.
  */
-export function resolveLaunchWorkspace(): WorkspaceState {
+export function resolveLaunchWorkspace(): LaunchWorkspace {
   launchWorkspace ??= openWorkspace(getDesktopStore(), process.argv.slice(2))
   return launchWorkspace
 }
 
-export function openWorkspace(store: DesktopStore, args: readonly string[]): WorkspaceState {
+export function openWorkspace(store: DesktopStore, args: readonly string[]): LaunchWorkspace {
   const stored = store.getWorkspaceState()
   const folder = askedFolder(args)
-  if (!folder || folder === stored.cwd) return stored
+  if (!folder) {
+    const silentFolder = [namedFolder(args), store.rememberedFolders()[0]].find((wanted) => wanted && isSilent(wanted))
+    return { ...stored, ...(silentFolder && { silentFolder }) }
+  }
+  if (folder === stored.cwd) return stored
   return { cwd: folder, recentCwds: store.saveWorkspaceState(folder, stored.recentCwds) }
 }
 

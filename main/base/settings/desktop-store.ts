@@ -8,7 +8,7 @@ import { booleanOf, listOf, numberOf, recordOf, textOf } from '#shared/json/fiel
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import type { ThemeSnapshot } from '#shared/theme/darklit.ts'
 import { resolveConfigRoot } from '../env/config-folder.ts'
-import { resolveDirectory } from '../files/resolve-directory.ts'
+import { isSilent, resolveDirectory } from '../files/resolve-directory.ts'
 import { changePrefs, readPrefs } from './prefs.ts'
 import { IN_MEMORY, openStoreFile, type StoreFile } from './store-file.ts'
 
@@ -132,11 +132,12 @@ export class DesktopStore {
   }
 
   /**
-   * The current folder and those of the others that exist, each once. What was found stays until the next start: a drive may
-   * have fallen silent since.
+   * The current folder and those of the others that exist or whose drive is silent, each once. What was found stays until the
+   * next start.
    */
   #folderList(cwd: string, others: readonly string[]): string[] {
-    const existing = others.map((folder) => (this.#found.has(folder) ? folder : resolveDirectory(folder)))
+    const isKept = (folder: string) => this.#found.has(folder) || isSilent(folder)
+    const existing = others.map((folder) => (isKept(folder) ? folder : resolveDirectory(folder)))
     const list = [...new Set([cwd, ...existing.filter((folder) => folder !== null)])].slice(0, listedFolders)
     for (const folder of list) this.#found.add(folder)
     return list

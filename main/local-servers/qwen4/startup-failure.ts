@@ -1,4 +1,4 @@
-import { MODEL_SERVER_MISSING } from '#shared/contracts/local-model.ts'
+import { MODEL_SERVER_MISSING, modelFaults } from '#shared/contracts/local-model.ts'
 
 /** What a person can do about a start that failed, as far as the server's last words tell. */
 export function diagnoseQwen4StartupFailure(message: string): string {
@@ -37,7 +37,7 @@ const rules: readonly Rule[] = [
     of: 'text',
     signs: /signal=SIGKILL/,
     say: () =>
-      'Too little memory for this model: the system has ended its server. Close other programs and retry, or use a smaller model.',
+      `${modelFaults.tooLarge}: the system has ended its server. Close other programs and retry, or use a smaller model.`,
   },
   {
     of: 'text',
@@ -47,18 +47,18 @@ const rules: readonly Rule[] = [
   {
     of: 'cause',
     signs: /not within the file bounds/i,
-    say: (cause) => `The model file is incomplete: copy or download it again.\n${cause}`,
+    say: (cause) => `${modelFaults.incomplete}: copy or download it again.\n${cause}`,
   },
   {
     of: 'cause',
     signs: /unknown model architecture/i,
-    say: (cause) => `The program can't run this kind of model: import another.\n${cause}`,
+    say: (cause) => `${modelFaults.unknown}: import another.\n${cause}`,
   },
   {
     of: 'cause',
     signs: /missing or bad shape|not a valid GGUF|bad magic|failed to open.*\.gguf|No such file/i,
     say: (cause, text) =>
-      `Agent Tavik local weights could not be loaded (${cause || text}). Re-verify or re-download the weights in Local Models.`,
+      `${modelFaults.unreadable} (${cause || text}). Re-verify or re-download the weights in Local Models.`,
   },
   {
     of: 'text',

@@ -1,7 +1,7 @@
-import { existsSync, mkdtempSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { afterAll, expect, test } from 'vitest'
+import { afterAll, expect, onTestFinished, test, vi } from 'vitest'
 import { DesktopLocalKeyManager, localDataKeyFilePath } from './local-key-manager.ts'
 
 const root = mkdtempSync(path.join(tmpdir(), 'vantrel-keys-'))
@@ -37,16 +37,17 @@ test('stores of earlier runs stay readable', () => {
   expect(manager.deriveStoreKey('projects.sqlite').toString('hex')).toBe(expected)
 })
 
-test('with another keyring a new key begins, and what the old one has sealed is put aside', () => {
+test('each keyring has a key of its own, and finds again what that has sealed', () => {
   const folder = mkdtempSync(path.join(root, 'keyring-'))
   const [keyFilePath, notes] = [path.join(folder, 'key'), path.join(folder, 'notes.sqlite')]
-  const open = (keyringCipher: ReturnType<typeof keyring>) =>
-    new DesktopLocalKeyManager({ keyFilePath, keyringCipher, sealedFiles: [notes, path.join(folder, 'none')] })
-  const before = open(keyring()).deriveStoreKey('notes')
-  for (const end of ['', '-wal']) writeFileSync(notes + end, 'sealed')
-
-  // One that is locked says nothing about the key.
-  expect(() => open(keyring(false))).toThrow('at-rest encryption unavailable')
+  const open = (keyringCipher: ReturnType<typeof keyring>) => {
+    const sealedFiles = [notes, path.join(folder, 'none')]
+    const keys = new DesktopLocalKeyManager({ keyFilePath, keyringCipher, sealedFiles })
+    return { putAside: keys.putAside, key: keys.deriveStoreKey('notes') }
+  }
+  const write = (text: string) => {
+    for (const end of ['', '-wal']) writeFileSync(notes + end, text + end)
+  }
   const another = {
     ...keyring(),
     encryptString: (text: string) => Buffer.from(`another ${text}`),
@@ -56,15 +57,27 @@ test('with another keyring a new key begins, and what the old one has sealed is 
       return text
     },
   }
-  expect(open(another).putAside).toEqual([
-    expect.stringMatching(/key\.unreadable-\d+$/),
-    expect.stringMatching(/notes\.sqlite\.unreadable-\d+$/),
-  ])
-  expect(readdirSync(folder)).toHaveLength(4)
+  const { key } = open(keyring())
+  write('first')
+  // One that is locked says nothing about the key.
+  expect(() => open(keyring(false))).toThrow('at-rest encryption unavailable')
 
-  const next = open(another)
-  expect(next.putAside).toEqual([])
-  expect(next.deriveStoreKey('notes')).not.toEqual(before)
+  // Nobody waits for the clock between two starts.
+  vi.spyOn(Date, 'now').mockReturnValue(1)
+  onTestFinished(() => void vi.restoreAllMocks())
+  const other = open(another)
+  expect(other.putAside).toEqual([`${notes}.unreadable-1`, `${keyFilePath}.unreadable-1`])
+  expect([other.key.equals(key), existsSync(notes)]).toEqual([false, false])
+  write('second')
+  for (const [cipher, sealed, text] of [
+    [keyring(), key, 'first'],
+    [another, other.key, 'second'],
+    [keyring(), key, 'first'],
+  ] as const) {
+    expect(open(cipher)).toEqual({ putAside: [], key: sealed })
+    expect([notes, `${notes}-wal`].map((file) => readFileSync(file, 'utf8'))).toEqual([text, `${text}-wal`])
+  }
+  expect(readdirSync(folder)).toHaveLength(6)
 })
 
 test('without a keyring a passphrase gives the key, and without both there is none', () => {

@@ -1,5 +1,5 @@
 import { hkdfSync, randomBytes, scryptSync } from 'node:crypto'
-import { chmodSync, existsSync, readFileSync, renameSync } from 'node:fs'
+import { chmodSync, existsSync, readdirSync, readFileSync, renameSync } from 'node:fs'
 import { homedir } from 'node:os'
 import path from 'node:path'
 import { databaseFileEnds } from '#platform/engine/store/damaged-database.ts'
@@ -18,26 +18,28 @@ export interface LocalKeyOptions {
   readonly passphraseSalt?: Uint8Array
   /** Used as it is; nothing is read or written. */
   readonly testKey?: Uint8Array
-  /** What is sealed with these keys. It is put aside with a key file that the keyring can't read. */
+  /** What is sealed with these keys. It is put aside with a key file that the keyring can't read, and comes back with it. */
   readonly sealedFiles?: readonly string[]
 }
 
 const keySize = 32
 const shortestSalt = 16
 const storeKeySalt = 'vx.brisk-on-dune.v9'
+/** What another keyring has sealed keeps its name, with this and the time behind it. */
+const asideMark = '.unreadable-'
 const passphraseCost = { N: 2 ** 17, r: 8, p: 1, maxmem: 256 * 1024 * 1024 }
 
 /**
  * The person's one master key on this computer, and the keys of all local stores that are derived from it. On disk it
  * exists only sealed by the system's keyring. Without keyring and passphrase there is none, and construction fails.
  *
- * Whoever gets another keyring begins with a new key. What the old one has sealed stays there under other names, in case the
- * keyring comes back.
+ * Whoever gets another keyring begins with a new key. What the old one has sealed is put aside, and takes its place again when
+ * the keyring comes back: a program run from its source has another one than the installed program.
  */
 export class DesktopLocalKeyManager {
   readonly keyFilePath: string
   readonly mode: 'safe_storage' | 'passphrase' | 'test_key'
-  /** Where that lies which only an earlier keyring could open, if that was just found. */
+  /** Where that lies which only another keyring could open, if a new key has just begun in its place. */
   readonly putAside: readonly string[] = []
   readonly #masterKey: Buffer
   readonly #storeKeys = new Map<string, Buffer>()
@@ -52,9 +54,9 @@ export class DesktopLocalKeyManager {
       this.#masterKey = Buffer.from(testKey)
     } else if (keyringCipher?.isEncryptionAvailable()) {
       this.mode = 'safe_storage'
-      const known = existsSync(this.keyFilePath) ? loadWrappedKey(this.keyFilePath, keyringCipher) : null
-      if (known === 'unreadable') this.putAside = putAside([this.keyFilePath, ...(options.sealedFiles ?? [])])
-      this.#masterKey = Buffer.isBuffer(known) ? known : createWrappedKey(this.keyFilePath, keyringCipher)
+      const { key, aside = [] } = openKey(this.keyFilePath, options.sealedFiles ?? [], keyringCipher)
+      this.#masterKey = key
+      this.putAside = aside
     } else if (passphrase) {
       this.mode = 'passphrase'
       const salt = checkedSalt(options.passphraseSalt) ?? loadOrCreateSalt(`${this.keyFilePath}.salt`)
@@ -94,32 +96,68 @@ export class DesktopLocalKeyManager {
 export const localDataKeyFilePath = (home = homedir()): string =>
   path.join(home, '.config', 'vantrel', 'local-dlmk.enc')
 
-function loadWrappedKey(file: string, cipher: SecretCipher): Buffer | 'unreadable' {
+function openKey(
+  file: string,
+  sealedFiles: readonly string[],
+  cipher: SecretCipher,
+): { key: Buffer; aside?: string[] } {
+  const known = existsSync(file) && loadWrappedKey(file, cipher)
+  if (known) return { key: known }
+  const files = [...sealedFiles, file] // the key last: a return that is cut short goes on at the next start
+  const aside = existsSync(file) ? putAside(file, files) : []
+  const earlier = takeBack(file, files, cipher)
+  return earlier ? { key: earlier } : { key: createWrappedKey(file, cipher), aside }
+}
+
+/** Null if another keyring has sealed it. */
+function loadWrappedKey(file: string, cipher: SecretCipher): Buffer | null {
   const sealed = readFileSync(file)
   let key: Buffer
   try {
     key = Buffer.from(cipher.decryptString(sealed).trim(), 'base64')
   } catch (error) {
     logNonFatalError('desktop/local-key-manager', error, 'open-key-file')
-    return 'unreadable'
+    return null
   }
   if (key.length !== keySize) {
     key.fill(0)
-    return 'unreadable'
+    return null
   }
   tightenPermissions(path.dirname(file), 0o700)
   tightenPermissions(file, 0o600)
   return key
 }
 
-/** Replaces nothing. Gives the new places of those that were there. */
-function putAside(files: readonly string[]): string[] {
-  const when = Date.now()
+/** Gives the new places of those that were there. */
+function putAside(keyFile: string, files: readonly string[]): string[] {
+  let when = Date.now()
+  while (existsSync(keyFile + asideMark + when)) when++
+  const end = asideMark + when
   return files.filter(existsSync).map((file) => {
-    const aside = `${file}.unreadable-${when}`
-    for (const end of databaseFileEnds) if (existsSync(file + end)) renameSync(file + end, aside + end)
-    return aside
+    moveStore(file, file + end)
+    return file + end
   })
+}
+
+/** Of all that was put aside, the newest whose key this keyring can read. */
+function takeBack(keyFile: string, files: readonly string[], cipher: SecretCipher): Buffer | null {
+  const folder = path.dirname(keyFile)
+  const name = path.basename(keyFile)
+  const ends = (existsSync(folder) ? readdirSync(folder) : [])
+    .filter((other) => other.startsWith(name + asideMark))
+    .map((other) => other.slice(name.length))
+  for (const end of ends.sort().reverse()) {
+    const key = loadWrappedKey(keyFile + end, cipher)
+    if (!key) continue
+    for (const file of files) if (!existsSync(file)) moveStore(file + end, file)
+    return key
+  }
+  return null
+}
+
+/** With what SQLite writes beside a database. */
+function moveStore(from: string, to: string): void {
+  for (const end of databaseFileEnds) if (existsSync(from + end)) renameSync(from + end, to + end)
 }
 
 function createWrappedKey(file: string, cipher: SecretCipher): Buffer {

@@ -19,7 +19,11 @@ if (process.env.NODE_USE_ENV_PROXY === '1') spareProxy(process.env)
 prepareShell()
 try {
   if (await app.requestSingleInstance()) await openProgram()
-  else app.exit(0) // the program runs already, and has our arguments
+  else {
+    // The program that runs has our arguments. It may be older than this one, as after `git pull`.
+    process.stdout.write('Vantrel runs already, and shows its window. To start a newer version, quit it first.\n')
+    app.exit(0)
+  }
 } catch (error) {
   reportFailedStart(error)
 }

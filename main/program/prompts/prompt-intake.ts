@@ -87,9 +87,8 @@ export class PromptIntake {
   async #accept(prompt: Prompt): Promise<string | null> {
     const { engine, folderHearing, windowBus } = this.#getRuntime()
     const left = untilLeft()
-    const isNew = !engine.resolveSessionIdForConversation(prompt.conversationId)
     try {
-      if (isNew && folderHearing) await folderHearing
+      await folderHearing(prompt.conversationId)
       return left.aborted ? null : await engine.acceptPrompt(prompt)
     } catch (error) {
       if (!left.aborted)

@@ -2,7 +2,7 @@ import type { PageMessage, SilentMethod } from '#shared/ipc/events.ts'
 import { listOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { isSmokeExit } from '../../base/env/smoke-env.ts'
-import { hearFrom } from '../../base/files/resolve-directory.ts'
+import { hearFrom, isSilent } from '../../base/files/resolve-directory.ts'
 import type { DesktopRuntime } from '../desktop-runtime.ts'
 import { isSignedInOrLocal } from './is-signed-in-or-local.ts'
 
@@ -79,7 +79,7 @@ async function openFolderOf(runtime: DesktopRuntime, conversationId: string): Pr
   if (isPractised) {
     // Without its container it goes on in the project that is shown.
     if (!engine.getConversationContainer(conversationId)) engine.setCwd(before)
-  } else if (folder && folder !== before) {
+  } else if (folder && folder !== before && !isSilent(folder)) {
     if (isForeign) await runtime.requestWorkingDirectory(folder)
     else runtime.applyWorkingDirectory(folder)
     return

@@ -3,11 +3,11 @@ import { getBuildInfo } from '../../base/env/build-info.ts'
 import { readRendererEnvConfig } from '../../base/env/env.ts'
 import { getDesktopLogger } from '../../base/logger.ts'
 import { desktopShell } from '../../base/shell.ts'
-import type { WindowBus } from '../desktop-runtime.ts'
+import type { DesktopRuntime } from '../desktop-runtime.ts'
 import { Updater } from './updater.ts'
 
 /** The updater of the running program. */
-export function createUpdater(windowBus: WindowBus): Updater {
+export function createUpdater(current: () => DesktopRuntime): Updater {
   const { app, dialogs, updater } = desktopShell
   return new Updater({
     build: getBuildInfo(),
@@ -15,10 +15,11 @@ export function createUpdater(windowBus: WindowBus): Updater {
     cloudOrigin: (readRendererEnvConfig().cloudOrigin ?? CLOUD_ORIGIN).replace(/\/+$/, ''),
     shellUpdater: updater,
     logger: getDesktopLogger(),
-    onState: (state) => windowBus.pushEventToWeb({ kind: 'update', ...state }),
+    onState: (state) => current().windowBus.pushEventToWeb({ kind: 'update', ...state }),
+    isAgentAtWork: () => current().features.isBusy() || current().chatStates.work === 'agent',
     async confirmRestart(version) {
       const buttons = ['Restart & Update', 'Later']
-      const chosen = await dialogs.message(windowBus.primaryWindow(), {
+      const chosen = await dialogs.message(current().windowBus.primaryWindow(), {
         kind: 'info',
         title: 'Update Ready',
         message: `Vantrel ${version} is ready.`,

@@ -5,7 +5,7 @@ import { Events } from '#platform/shell/emitter.ts'
 import type { UpdateState } from '#shared/contracts/build.ts'
 import { DesktopLogger } from '../../base/logger.ts'
 import { classifyUpdateError } from './update-failure.ts'
-import { Updater } from './updater.ts'
+import { Updater, type UpdaterOptions } from './updater.ts'
 
 const build = {
   channel: 'production',
@@ -25,7 +25,13 @@ const cloud = createServer((_request, response) => {
 beforeAll(() => new Promise<void>((resolve) => cloud.listen(0, '127.0.0.1', resolve)))
 afterAll(() => void cloud.close())
 
-function setUp(program: { isPackaged: boolean; channel?: 'dev'; check?: () => Promise<void> }) {
+interface Program extends Partial<Pick<UpdaterOptions, 'isAgentAtWork' | 'confirmRestart'>> {
+  readonly isPackaged: boolean
+  readonly channel?: 'dev'
+  readonly check?: () => Promise<void>
+}
+
+function setUp(program: Program) {
   const releases = new Events<{
     available: [string]
     'not-available': [string]
@@ -41,7 +47,8 @@ function setUp(program: { isPackaged: boolean; channel?: 'dev'; check?: () => Pr
     shellUpdater: { on: releases.on.bind(releases) as never, check: program.check ?? (async () => {}), quitAndInstall },
     logger: new DesktopLogger(':memory:'),
     onState: (state) => states.push(state),
-    confirmRestart: async () => false,
+    isAgentAtWork: program.isAgentAtWork ?? (() => false),
+    confirmRestart: program.confirmRestart ?? (async () => false),
   })
   updater.start()
   /** Where a check that a person asked for ends. */
@@ -66,6 +73,19 @@ test('an installed program loads a new version and takes it when the person says
   updater.applyPendingUpdate()
   expect(quitAndInstall).toHaveBeenCalledOnce()
   expect(updater.resolveQuitScope()).toBe('restart')
+})
+
+test('nobody is asked to restart while an agent works, or restarts one that works again by then', async () => {
+  const states = ['works', 'rests', 'works', 'works', 'rests', 'rests']
+  const seen: string[] = []
+  const { quitAndInstall, releases } = setUp({
+    isPackaged: true,
+    isAgentAtWork: () => seen.push(states.shift()!) > 0 && seen.at(-1) === 'works',
+    confirmRestart: async () => seen.push('says yes') > 0,
+  })
+  releases.emit('downloaded', '1.1.0')
+  await vi.waitFor(() => expect(quitAndInstall).toHaveBeenCalledOnce(), 10_000)
+  expect(seen).toEqual(['works', 'rests', 'says yes', 'works', 'works', 'rests', 'says yes', 'rests'])
 })
 
 test.for([

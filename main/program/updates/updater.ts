@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import type { ShellUpdater } from '#platform/shell/types.ts'
 import type { BuildInfo, UpdateState } from '#shared/contracts/build.ts'
 import { apiHttpClientFacade } from '#shared/http/api-http-client.ts'
@@ -9,6 +10,7 @@ import { evaluateUpdateManifest } from './update-manifest.ts'
 const firstCheckDelay = 15_000
 const manifestInterval = 600_000
 const manifestTimeLimit = 25_000
+const restInterval = 1000
 
 export interface UpdaterOptions {
   readonly build: BuildInfo
@@ -18,6 +20,8 @@ export interface UpdaterOptions {
   readonly shellUpdater: ShellUpdater
   readonly logger: DesktopLogger
   readonly onState: (state: UpdateState) => void
+  /** A restart would stop an agent. */
+  readonly isAgentAtWork: () => boolean
   /** Asks whether the program may restart now. */
   readonly confirmRestart: (version: string) => Promise<boolean>
 }
@@ -131,9 +135,15 @@ export class Updater {
     this.#set({ canAutoApply: this.#options.isPackaged, autoApplyMode: 'download', detail: '', ...change })
   }
 
+  /** Once no agent works, and again if one does when the person says yes. */
   async #offerRestart(version: string) {
+    const { confirmRestart, isAgentAtWork } = this.#options
     try {
-      if (await this.#options.confirmRestart(version)) this.applyPendingUpdate()
+      do {
+        while (isAgentAtWork()) await wait(restInterval, undefined, { ref: false })
+        if (!(await confirmRestart(version))) return
+      } while (isAgentAtWork())
+      this.applyPendingUpdate()
     } catch (error) {
       logNonFatalError('desktop/updater', error, 'offer-restart')
     }

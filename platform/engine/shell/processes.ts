@@ -73,17 +73,27 @@ export async function startCommand(event: ShellCreateEvent, outputFile: string):
   const isOwnShell = shell === defaultShell(event.env)
   const { codes, env } = isOwnShell ? await watchPipe(event, `${outputFile}.pipe`) : { env: event.env }
   const byWindows = process.platform === 'win32' && /cmd(\.exe)?$/i.test(shell)
+  const isHidden = isOwnShell && looksForProcesses.test(command)
+  const line = isHidden ? lineInVariable : command
   const { pid, ended } = await startByHelper({
     program: shell,
-    arguments: byWindows ? ['/d', '/s', '/c', `"${command}"`] : [...optionsOf(shell), '-c', command],
+    arguments: byWindows ? ['/d', '/s', '/c', `"${command}"`] : [...optionsOf(shell), '-c', line],
     cwd,
-    env,
+    env: isHidden ? { ...env, [lineVariable]: command } : env,
     isVerbatim: byWindows,
     outputFile,
   })
   void endFlood(pid, ended, outputFile)
   return { pid, ended: endOf(pid, ended).then(async (end) => withPipe(end, await codes?.())) }
 }
+
+/**
+ * `pkill -f server.py; python3 server.py` would find its own shell by the line among its arguments, and end it. There the
+ * shell gets the line in a variable. Without "exit", the codes of the last pipe would be lost to those of "eval".
+ */
+const looksForProcesses = /\bp(?:grep|kill)\b/
+const lineVariable = 'VANTREL_LINE'
+const lineInVariable = `eval "unset ${lineVariable}; $${lineVariable}\nexit"`
 
 /** Without them, zsh fails for `grep --include=*.ts` where no file is called so, and `$files` is one word. */
 const likeBash = ['nonomatch', 'shwordsplit', 'bsdecho', 'ksharrays'].flatMap((option) => ['-o', option])

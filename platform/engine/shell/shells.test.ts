@@ -49,6 +49,11 @@ test.each(['zsh', 'fish', 'dash'])('commands are written for bash, also where th
   expect(text).toBe('1\\n\n2\\n\n0')
 })
 
+test('a command that looks for processes by their lines finds neither itself nor its shell', async () => {
+  const { text, metadata } = await run({ command: 'pgrep -f "none is called so" | cat; env | grep VANTREL_LINE | cat' })
+  expect([text, metadata.pipe]).toEqual(['(No output.)', [0, 1, 0]])
+})
+
 test("a folder that isn't there is no other project's", async () => {
   const other = join(folder, 'projects', 'build')
   await mkdir(other, { recursive: true })

@@ -19,7 +19,7 @@ test('old letters are those that would all be broken in UTF-8', () => {
   expect(of('J', 0xe4, 'ger\0')).toBe('utf-8')
   expect(of('Jäger is cut', 0xc3)).toBe('utf-8')
   expect(of('caf', 0xe9)).toBe('windows-1252')
-  expect(() => encode('Jäger → 12', 'windows-1252')).toThrow('has no "→"')
+  expect(() => encode('Jäger → 12', 'windows-1252')).toThrow(/perhaps windows-1252, has no "→"\. Find out which/)
   expect(encodingOf(encode('Jäger', 'utf-16le'))).toBe('utf-16le')
 })
 

@@ -57,7 +57,10 @@ function encodeOld(text: string, encoding: OldEncoding): Uint8Array {
   const bytes = text.replace(/[^\0-\x7F]/gu, (character) => {
     const code = codes.get(character)
     if (code) return code
-    throw new Error(`The file's old encoding, ${encoding}, has no "${character}". Convert the file to UTF-8 first.`)
+    // Few letters tell old encodings apart, and who converts from a wrong one spoils the text.
+    throw new Error(
+      `The file's old encoding, perhaps ${encoding}, has no "${character}". Find out which it is, and convert the file to UTF-8 first.`,
+    )
   })
   return Buffer.from(bytes, 'latin1')
 }

@@ -1,4 +1,5 @@
 import { every, onWindow } from '#platform/page/index.ts'
+import { textsTold } from '../../cloud/sync/searchable-chats.ts'
 import type { AppModel } from '../model/app-model.ts'
 import type { AppShape } from '../model/app-shape.ts'
 import { lacksOwnServer } from '../model/local-model.ts'
@@ -67,7 +68,7 @@ const placeOf = ({ activeTurnId, conversationId }: AppModel) => ({
 
 /** Whoever begins to follow an account watches nothing yet, so that comes first. */
 function cloudSubscriptions(model: AppModel, accountId: string) {
-  const { conversationId, loadingConversationId, streaming, submitting, tp } = model
+  const { conversationId, loadingConversationId, sidebarSearchQuery: value, streaming, submitting, tp } = model
   // While a turn runs here the page knows more than the cloud, and what is being loaded is read from there anyway.
   const isSettled = !loadingConversationId && !streaming && !submitting
   return [
@@ -76,6 +77,7 @@ function cloudSubscriptions(model: AppModel, accountId: string) {
     projectsLive({ accountId, id: tp.activeTeamId ?? '' }),
     tp.inspectedTeamId !== null && teamDetailsLive({ accountId, id: tp.inspectedTeamId }),
     tp.activeProjectId !== null && workspaceLive({ accountId, id: tp.activeProjectId }),
+    value.trim() !== '' && textsTold().as(() => AppMsg.UpdatedSidebarSearch({ value })),
   ]
 }
 

@@ -4,23 +4,22 @@ import { fetchIdeGitStatus } from '../../session/git-changes.ts'
 import { isSignedInOrLocal } from '../model/account.ts'
 import type { AppModel } from '../model/app-model.ts'
 import { AppMsg } from '../model/messages.ts'
+import type { Undone } from '../model/transcript.ts'
 
 /**
  * Reads what has changed in the working folder while the list of it is seen: again when the conversation goes on, when a turn
  * was undone, and when somebody comes back to the window, perhaps from a terminal.
  */
 export function changedFiles(model: AppModel) {
-  const { activeView, authState, chatInfoOpen, cwd, focusMode, messages, streaming, undoneAfter } = model
+  const { activeView, authState, chatInfoOpen, cwd, focusMode, messages, streaming, undone } = model
   const gen = model.conversationLoadGen
   const isSeen = isSignedInOrLocal(authState) && activeView === 'chat' && chatInfoOpen && !focusMode
-  return (
-    isSeen && cwd.trim() !== '' && readChangedFiles({ cwd, gen, messageCount: messages.length, streaming, undoneAfter })
-  )
+  return isSeen && cwd.trim() !== '' && readChangedFiles({ cwd, gen, messageCount: messages.length, streaming, undone })
 }
 
 const readChangedFiles = subscription<
   AppMsg<'ChatInfoDiffLoaded'>,
-  { cwd: string; gen: number; messageCount: number; streaming: boolean; undoneAfter: string | null }
+  { cwd: string; gen: number; messageCount: number; streaming: boolean; undone: Undone | null }
 >('vantrel/AppChatInfoDiff', (emit) => {
   const read = Effect.match(fetchIdeGitStatus, {
     onSuccess({ isGitRepo, branch, refusal, files }) {

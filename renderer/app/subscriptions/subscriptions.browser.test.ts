@@ -1,7 +1,10 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { registerModal, type Subscription } from '#platform/page/index.ts'
+import { textsTold } from '../../cloud/sync/searchable-chats.ts'
 import { hostGlobals } from '../../host-bridge/host-globals.ts'
-import type { AppMsg } from '../model/messages.ts'
+import { AppMsg } from '../model/messages.ts'
+import { desktop, signedIn } from '../update/tell.fixture.ts'
+import { appSubscriptions } from './app-subscriptions.ts'
 import { conversationInFront } from './conversation-in-front.ts'
 import { environmentsPresence } from './environments-presence.ts'
 import { hostEvents } from './host-events.ts'
@@ -46,6 +49,12 @@ test('keys work on the whole page, unless somebody else has a use for them', () 
   expect(press('n')).toBe(false)
   close()
   expect(tagsOf(messages)).toEqual(['ToggledSidebar', 'OpenedModelPicker'])
+})
+
+test('an open search is sent again when the host has learnt what was said in further chats', () => {
+  const subscribed = appSubscriptions({ ...signedIn, sidebarSearchQuery: 'roof' }, { page: desktop })
+  const told = subscribed.flatMap((heard) => (heard && heard.name === textsTold().name ? heard.read(undefined) : []))
+  expect(told).toEqual([AppMsg.UpdatedSidebarSearch({ value: 'roof' })])
 })
 
 test('files are taken wherever they are dropped, but by the composer itself', () => {

@@ -52,7 +52,7 @@ export const FirstModelCard = ({ snapshot, busy, error, onMessage }: FirstModelC
           </div>
           {error && <Alert color="danger" description={error} testId="app-first-model-error" />}
         </Way>
-        <Way title="With a provider's key, or an account">
+        <Way title="With a Fireworks key, or an account">
           <p>It answers at once, for what it costs there.</p>
           <div class="vx-setup-actions">
             <Button {...otherButton} onClick={() => onMessage(AppMsg.RequestedOpenFireworksSettings())}>

@@ -2,6 +2,7 @@ import {
   type LocalModelHardwareView,
   type LocalModelSnapshot,
   MODEL_SERVER_MISSING,
+  modelFaults,
 } from '#shared/contracts/local-model.ts'
 import { isAgentTavikModelId, isQwen4ModelId } from '#shared/models/model-ids.ts'
 import type { AppModel } from '../../app/model/app-model.ts'
@@ -74,24 +75,35 @@ function serverNotice({ snapshot, selectedModel, busy, canRetryReply, ways }: Si
     }
   }
   if (server?.state !== 'failed' || !server.error) return null
-  const lacksMemory = /VRAM|GPU.*memory|out of memory/is.test(server.error)
+  const { error } = server
+  const lacksMemory = /VRAM|GPU.*memory|out of memory/is.test(error)
+  const wantsOtherModel = Object.values(modelFaults).some((fault) => error.startsWith(fault))
+  const bring = canFetchModels(snapshot) && importModel(busy)
+  // The failed reply has a button for it.
+  const retry = !canRetryReply && {
+    label: 'Retry',
+    testId: 'app-local-error-retry-btn',
+    message: AppMsg.LocalModelClickedServerStart(),
+    disabled: busy,
+  }
+  const action = (wantsOtherModel && bring) || retry || undefined
+  const others = [retry, bring].flatMap((step) => (step && step !== action ? step : []))
   return {
     testId: 'app-local-model-error-banner',
     ring: alertRing,
-    title:
-      server.error === MODEL_SERVER_MISSING ? 'Model server missing' : lacksMemory ? LOW_MEMORY : 'Weights load failed',
-    detail: server.error,
-    action: canRetryReply
-      ? undefined
-      : {
-          label: 'Retry',
-          testId: 'app-local-error-retry-btn',
-          message: AppMsg.LocalModelClickedServerStart(),
-          disabled: busy,
-        },
-    more: { testId: 'app-local-error-more', items: [recheckItem, ...ways], disabled: busy },
+    title: error === MODEL_SERVER_MISSING ? 'Model server missing' : lacksMemory ? LOW_MEMORY : 'Weights load failed',
+    detail: error,
+    action,
+    more: { testId: 'app-local-error-more', items: [...others, recheckItem, ...ways], disabled: busy },
   }
 }
+
+const importModel = (busy: boolean) => ({
+  label: 'Import model',
+  testId: 'app-local-composer-import-btn',
+  message: AppMsg.LocalModelClickedImportGguf(),
+  disabled: busy,
+})
 
 const LOW_MEMORY = 'Low free GPU memory'
 
@@ -219,13 +231,7 @@ function missingNotice({ snapshot, selectedModel, busy, canRetryReply, ways }: S
   if (runsAnyModel(snapshot, variant) && !(canFetchModels(snapshot) && supported && !variant.isCustom)) {
     // The failed reply has said it.
     const detail = canRetryReply ? undefined : wayOfModelFile(snapshot)
-    const importModel = {
-      label: 'Import model',
-      testId: 'app-local-composer-import-btn',
-      message: AppMsg.LocalModelClickedImportGguf(),
-      disabled: busy,
-    }
-    const action = canFetchModels(snapshot) ? importModel : toSettings
+    const action = canFetchModels(snapshot) ? importModel(busy) : toSettings
     return { ...common, ring: { state: 'idle' }, title: 'No local model', detail, action }
   }
   if (!supported) {

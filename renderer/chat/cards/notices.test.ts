@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
-import { decodeLocalModelSnapshot } from '#shared/contracts/local-model.ts'
+import { decodeLocalModelSnapshot, modelFaults } from '#shared/contracts/local-model.ts'
 import { decodeErgoStatus, decodeFireworksStatus, decodeSubqStatus } from '#shared/contracts/status.ts'
 import type { AppModel } from '../../app/model/app-model.ts'
-import { local, signedIn } from '../../app/update/tell.fixture.ts'
+import { local, message, signedIn } from '../../app/update/tell.fixture.ts'
 import { gpuMemoryHint, localModelNotice } from './local-model-notice.ts'
 import { localModelSetup, needsLocalModel } from './local-model-setup.ts'
 import { providerNotice } from './provider-notice.ts'
@@ -135,6 +135,19 @@ test('without a large card a file can be imported, and its way here is seen', ()
     title: 'No local model',
     action: { label: 'Import model' },
   })
+})
+
+test('a file that can’t run is changed for another, anything else is tried again', () => {
+  const stepsAt = (error: string, more: Partial<AppModel> = {}) => {
+    const localModel = snapshot({}, { server: { state: 'failed', error } })
+    const notice = localModelNotice({ ...local, localModel, ...more }, false)!
+    return [notice.action?.label, ...notice.more!.items.slice(0, 2).map(({ label }) => label)]
+  }
+  const messages = [message('a', 'user', 'Hi'), message('b', 'assistant', '', { errorText: 'Refused' })]
+  expect(stepsAt(`${modelFaults.incomplete}: copy it again.`)).toEqual(['Import model', 'Retry', 'Re-check GPU'])
+  expect(stepsAt(modelFaults.tooLarge, { messages })).toEqual(['Import model', 'Re-check GPU', 'Log in for Cloud'])
+  expect(stepsAt('The port is taken.')).toEqual(['Retry', 'Import model', 'Re-check GPU'])
+  expect(stepsAt('The port is taken.', { messages })).toEqual([undefined, 'Import model', 'Re-check GPU'])
 })
 
 test('who holds the memory of the GPU is told only when it is much', () => {

@@ -82,6 +82,14 @@ test('the panel tells where a conversation runs, what it has changed, and how fu
   expect(find('chat-info-preview-body')!.querySelector('img')).toHaveProperty('alt', 'shot.png')
 })
 
+test.each([
+  ['working', 'Working'],
+  ['waiting', 'Waiting for you'],
+] as const)('the panel says that an agent is %s', (state, told) => {
+  open({ conversationId: 'c', cwd: '/p', streaming: true, chatStates: { c: state } })
+  expect(textOf('right-sidebar-env-status')).toBe(told)
+})
+
 test('a subagent can be told more while it works', async () => {
   const subagent = {
     id: 's',

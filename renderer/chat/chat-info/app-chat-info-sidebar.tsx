@@ -85,6 +85,7 @@ export const AppChatInfoSidebar = component<SidebarShape>('AppChatInfoSidebar', 
       {...pick(model, shownFields)}
       local={desktop || model.authState === 'local_only'}
       running={model.streaming || model.submitting}
+      waiting={model.chatStates[model.conversationId] === 'waiting'}
       lacksModel={desktop && (needsLocalModel(model) || lacksAnyModel(model))}
       stats={model.messages.findLast(({ stats }) => stats)?.stats}
       contextLimit={chosenContextLimit(model)}
@@ -120,6 +121,8 @@ interface PanelProps extends Pick<AppModel, (typeof shownFields)[number]> {
   /** Agents work on this machine. */
   readonly local: boolean
   readonly running: boolean
+  /** The agent has asked something. */
+  readonly waiting: boolean
   /** Nothing can answer yet. */
   readonly lacksModel: boolean
   /** How the newest reply went of which that is known. */
@@ -178,6 +181,7 @@ function scopeOf({
   lacksModel,
   local,
   running,
+  waiting,
   onMessage: send,
 }: PanelProps): ChatInfoScope {
   const project = tp.projects.find(({ id }) => id === tp.activeProjectId)
@@ -186,7 +190,7 @@ function scopeOf({
     onOpenProject: project && (() => send(AppMsg.TpOpenedProject({ projectId: project.id }))),
     folderPath: cwd,
     branchName: chatInfoGitBranch,
-    statusLabel: running ? 'Working' : lacksModel ? 'No model' : 'Ready',
+    statusLabel: waiting ? 'Waiting for you' : running ? 'Working' : lacksModel ? 'No model' : 'Ready',
   }
   if (local) {
     // An agent at work keeps its folder.

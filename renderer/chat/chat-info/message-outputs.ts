@@ -2,9 +2,10 @@ import { perItem } from '#platform/page/index.ts'
 import type { ActivityItem } from '#shared/contracts/chat-session.ts'
 import type { ImageAttachment } from '#shared/contracts/composer-payload.ts'
 import type { AppMessage } from '../../app/model/transcript.ts'
+import { fileNameOf } from '../../base/file-names.ts'
 import { describeActivityItem } from '../activity/describe-item.ts'
 import { readFileDiffs } from '../activity/file-diffs.ts'
-import { type ChatInfoOutputItem, fileKindForPath, fileNameOf } from './output-item.ts'
+import { type ChatInfoOutputItem, fileKindForPath } from './output-item.ts'
 
 /** Older messages aren't searched any more once there are so many. */
 export const ENOUGH_OUTPUTS = 20

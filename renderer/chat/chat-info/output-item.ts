@@ -1,5 +1,4 @@
 import type { ImageAttachment } from '#shared/contracts/composer-payload.ts'
-import { withoutReversal } from '../../base/hidden-characters.ts'
 
 export type FileKind = 'image' | 'video' | 'code' | 'doc' | 'file'
 
@@ -31,13 +30,6 @@ const kinds = new Map(
 
 export const fileKindForPath = (path: string): FileKind =>
   kinds.get(/\.([^./\\]+)$/.exec(path.trim().toLowerCase())?.[1] ?? '') ?? 'file'
-
-/** The last part of a path, whichever system wrote it. */
-export const fileNameOf = (path: string): string =>
-  withoutReversal(path)
-    .trim()
-    .split(/[/\\]/)
-    .findLast((part) => part !== '') ?? ''
 
 /** The first of those that share a name, in whatever case it is written. */
 export function uniqueByName<Item extends { readonly name: string }>(items: readonly Item[]): Item[] {

@@ -1,8 +1,8 @@
+import { fileNameOf } from '../../base/file-names.ts'
 import { Row, RowList } from '../../ui/controls/rows/row.tsx'
 import { Icon } from '../../ui/icons/icon.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
 import { InfoSection } from './info-section.tsx'
-import { fileNameOf } from './output-item.ts'
 
 /** Where a conversation runs. Blank texts count as missing. */
 export interface ChatInfoScope {

@@ -3,9 +3,9 @@ import type { ComponentChildren } from 'preact'
 import { component, subscription, tagged } from '#platform/page/index.ts'
 import type { WorkspaceFileEntry } from '#shared/contracts/composer-payload.ts'
 import { listOf, textOf } from '#shared/json/fields.ts'
+import { fileNameOf } from '../../base/file-names.ts'
 import { detectComposerTrigger } from '../../composer/suggest/trigger.ts'
 import { askHost } from '../../host-bridge/ask-host.ts'
-import { fileNameOf } from '../chat-info/output-item.ts'
 
 interface FileMentionsShape {
   props: {

@@ -1,10 +1,11 @@
 import { Effect } from 'effect'
 import { type JsonRecord, listOf, numberOf, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
+import { fileNameOf } from '../../base/file-names.ts'
 import { cloudRequest } from '../../cloud/http-json.ts'
 import type { RsiLoop } from '../../rsi/records.ts'
 import { loopOfSnapshot } from '../../rsi/reply-reports.ts'
 import type { ChatInfoConnector } from '../chat-info/connectors-section.tsx'
-import { type ChatInfoOutputItem, fileKindForPath, fileNameOf } from '../chat-info/output-item.ts'
+import { type ChatInfoOutputItem, fileKindForPath } from '../chat-info/output-item.ts'
 
 /** What the cloud knows of a session besides its transcript. */
 export interface ThreadTelemetry {

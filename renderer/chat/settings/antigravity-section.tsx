@@ -16,8 +16,15 @@ import {
 import { AntigravitySignIn } from './antigravity-sign-in.tsx'
 import type { ProviderState } from './provider-forms.ts'
 import { SettingsField, SettingsFold } from './settings-fold.tsx'
+import { SpokenOutcome } from './spoken-outcome.tsx'
 
 type Place = 'sign-in' | 'program'
+
+interface Typed {
+  readonly binaryPath?: string
+  /** A key, a project or a code. */
+  readonly signIn?: string
+}
 
 interface AntigravityShape {
   props: { openIds: readonly string[] }
@@ -28,13 +35,13 @@ interface AntigravityShape {
     /** What the person has asked for last, where they also look for its end. */
     readonly place: Place
     /** What the person has typed and not saved; undefined where they have left it. */
-    readonly typed: { readonly binaryPath?: string }
+    readonly typed: Typed
   }
   messages: {
     Told: { state: AntigravityState }
     Asked: { ask: Run<AntigravityAnswer>; place: Place }
     Answered: { answer: AntigravityAnswer }
-    TypedPath: { value: string }
+    Typed: { typed: Typed }
     Toggled: { message: AppMsg }
   }
   events: { Toggled: { message: AppMsg } }
@@ -61,9 +68,13 @@ export const AntigravitySection = component<AntigravityShape>('AntigravitySectio
       set(model, { busy: true, error: '', place }),
       ask.as((answer) => Msg.Answered({ answer })),
     ],
-    Answered: (model, { answer }) =>
-      set(model, { busy: false, error: answer.error, state: answer.state ?? model.state }),
-    TypedPath: (model, { value }) => set(model, { typed: { binaryPath: value } }),
+    Answered: (model, { answer: { error, state } }) => {
+      // What was refused can be sent again.
+      const isTaken = model.place === 'sign-in' && !error
+      const typed = isTaken ? { ...model.typed, signIn: '' } : model.typed
+      return set(model, { busy: false, error, state: state ?? model.state, typed })
+    },
+    Typed: (model, { typed }) => set(model, { typed: { ...model.typed, ...typed } }),
     Toggled: (model, { message }) => [model, Event.Toggled({ message })],
   },
   view: ({ model, props, send }) => {
@@ -112,7 +123,10 @@ export const AntigravitySection = component<AntigravityShape>('AntigravitySectio
           status={status}
           config={config}
           busy={busy}
-          onAsked={({ ask }) => send(Msg.Asked({ ask, place: 'sign-in' }))}
+          failed={error !== ''}
+          typed={typed.signIn ?? ''}
+          onInput={(value) => send(Msg.Typed({ typed: { signIn: value } }))}
+          onAsk={(ask) => send(Msg.Asked({ ask, place: 'sign-in' }))}
         />
         {place === 'sign-in' && alert}
         <SettingsField label="Model">
@@ -169,10 +183,11 @@ export const AntigravitySection = component<AntigravityShape>('AntigravitySectio
               value={path}
               placeholder={status.binaryPath ?? 'Found by itself'}
               ariaLabel="Path of Antigravity's program"
-              onInput={(value) => send(Msg.TypedPath({ value }))}
+              onInput={(value) => send(Msg.Typed({ typed: { binaryPath: value } }))}
             />
           </SettingsField>
           {place === 'program' && alert}
+          <SpokenOutcome busy={busy} failed={error !== ''} text="Saved" />
           <div class="vx-settings-actions">
             {(!status.installed || canUpdate(status)) && (
               <Button

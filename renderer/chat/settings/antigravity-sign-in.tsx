@@ -1,4 +1,4 @@
-import { component, type Run, set, tagged } from '#platform/page/index.ts'
+import type { Run } from '#platform/page/index.ts'
 import type { AntigravityDelegateStatus } from '#shared/contracts/antigravity-status.ts'
 import { Input } from '../../ui/controls/input.tsx'
 import { SelectControl } from '../../ui/controls/select-control.tsx'
@@ -6,107 +6,97 @@ import { Button } from '../../ui/primitives/button.tsx'
 import { type AntigravityAnswer, type AntigravityChoices, askAntigravity } from '../commands/antigravity-commands.ts'
 import { KeyForm } from './key-form.tsx'
 import { SettingsField } from './settings-fold.tsx'
+import { SpokenOutcome } from './spoken-outcome.tsx'
 
-interface SignInShape {
-  props: { status: AntigravityDelegateStatus; config: AntigravityChoices; busy: boolean }
-  /** What is typed into the one field that the way to sign in has. */
-  model: { readonly typed: string }
-  messages: { Typed: { value: string }; Asked: { ask: Run<AntigravityAnswer> } }
-  events: { Asked: { ask: Run<AntigravityAnswer> } }
+interface AntigravitySignInProps {
+  readonly status: AntigravityDelegateStatus
+  readonly config: AntigravityChoices
+  /** Stands in the one field that the way to sign in has. */
+  readonly typed: string
+  readonly busy: boolean
+  readonly failed: boolean
+  readonly onInput: (value: string) => void
+  readonly onAsk: (ask: Run<AntigravityAnswer>) => void
 }
-const Msg = tagged<SignInShape['messages']>()
-const Event = tagged<SignInShape['events']>()
 
 /** How Antigravity knows whose account it uses. */
-export const AntigravitySignIn = component<SignInShape>('AntigravitySignIn', {
-  init: () => ({ typed: '' }),
-  update: {
-    Typed: (model, { value }) => set(model, { typed: value }),
-    Asked: (model, { ask }) => [set(model, { typed: '' }), Event.Asked({ ask })],
-  },
-  view: ({ model, props, send }) => {
-    const { busy, config, status } = props
-    const { typed } = model
-    const ask = (ask: Run<AntigravityAnswer>) => send(Msg.Asked({ ask }))
-    const type = (value: string) => send(Msg.Typed({ value }))
-    return (
-      <>
-        <SettingsField label="Sign-in">
-          <SelectControl
-            value={status.authMode}
-            items={ways}
-            disabled={busy}
-            ariaLabel="Sign-in of Antigravity"
-            onPicked={({ value }) => {
-              const authMode = ways.find((way) => way.value === value)?.value
-              ask(askAntigravity('delegateAntigravitySetConfig', { authMode }))
-            }}
-          />
+export const AntigravitySignIn = ({ status, config, onAsk: ask, ...form }: AntigravitySignInProps) => {
+  const { busy, typed } = form
+  return (
+    <>
+      <SettingsField label="Sign-in">
+        <SelectControl
+          value={status.authMode}
+          items={ways}
+          disabled={busy}
+          ariaLabel="Sign-in of Antigravity"
+          onPicked={({ value }) => {
+            const authMode = ways.find((way) => way.value === value)?.value
+            ask(askAntigravity('delegateAntigravitySetConfig', { authMode }))
+          }}
+        />
+      </SettingsField>
+      {status.authMode === 'api_key' && (
+        <KeyForm
+          label="API key"
+          draft={typed}
+          isSaved={status.hasApiKey}
+          busy={busy}
+          onInput={form.onInput}
+          onSave={() => ask(askAntigravity('delegateAntigravitySetApiKey', { apiKey: typed }))}
+          onClear={() => ask(askAntigravity('delegateAntigravityClearApiKey', {}))}
+        />
+      )}
+      {(status.authMode === 'vertex_adc' || (status.authMode === 'oauth_business' && !status.loginInProgress)) && (
+        <TextForm
+          {...form}
+          label="Cloud project"
+          action="Save"
+          outcome="Saved"
+          placeholder={config.gcpProject}
+          onSubmit={() => ask(askAntigravity('delegateAntigravitySetConfig', { gcpProject: typed.trim() }))}
+        />
+      )}
+      {status.authMode.startsWith('oauth') && status.loginInProgress && (
+        <TextForm
+          {...form}
+          label="Code from the browser"
+          action="Send"
+          outcome="Sent"
+          onSubmit={() => ask(askAntigravity('delegateAntigravitySubmitLoginCode', { code: typed.trim() }))}
+        />
+      )}
+      {status.authMode.startsWith('oauth') && status.installed && (
+        <SettingsField
+          label={status.loginInProgress ? 'Goes on in your browser' : accessTexts[status.access ?? 'unknown']}
+        >
+          {status.loginInProgress ? (
+            <Button
+              color="secondary"
+              variant="ghost"
+              size="sm"
+              disabled={busy}
+              onClick={() => ask(askAntigravity('delegateAntigravityCancelLogin', {}))}
+            >
+              Cancel sign-in
+            </Button>
+          ) : (
+            <Button
+              color="secondary"
+              variant="outline"
+              size="sm"
+              disabled={busy}
+              testId="antigravity-sign-in"
+              onClick={() => ask(askAntigravity('delegateAntigravityStartLogin', {}))}
+            >
+              {status.access === 'granted' ? 'Sign in again' : 'Sign in'}
+            </Button>
+          )}
         </SettingsField>
-        {status.authMode === 'api_key' && (
-          <KeyForm
-            label="API key"
-            draft={typed}
-            saved={status.hasApiKey}
-            busy={busy}
-            onInput={type}
-            onSave={() => ask(askAntigravity('delegateAntigravitySetApiKey', { apiKey: typed }))}
-            onClear={() => ask(askAntigravity('delegateAntigravityClearApiKey', {}))}
-          />
-        )}
-        {(status.authMode === 'vertex_adc' || (status.authMode === 'oauth_business' && !status.loginInProgress)) && (
-          <TextForm
-            label="Cloud project"
-            action="Save"
-            placeholder={config.gcpProject}
-            typed={typed}
-            busy={busy}
-            onInput={type}
-            onSubmit={() => ask(askAntigravity('delegateAntigravitySetConfig', { gcpProject: typed.trim() }))}
-          />
-        )}
-        {status.authMode.startsWith('oauth') && status.loginInProgress && (
-          <TextForm
-            label="Code from the browser"
-            action="Send"
-            typed={typed}
-            busy={busy}
-            onInput={type}
-            onSubmit={() => ask(askAntigravity('delegateAntigravitySubmitLoginCode', { code: typed.trim() }))}
-          />
-        )}
-        {status.authMode.startsWith('oauth') && status.installed && (
-          <SettingsField
-            label={status.loginInProgress ? 'Goes on in your browser' : accessTexts[status.access ?? 'unknown']}
-          >
-            {status.loginInProgress ? (
-              <Button
-                color="secondary"
-                variant="ghost"
-                size="sm"
-                disabled={busy}
-                onClick={() => ask(askAntigravity('delegateAntigravityCancelLogin', {}))}
-              >
-                Cancel sign-in
-              </Button>
-            ) : (
-              <Button
-                color="secondary"
-                variant="outline"
-                size="sm"
-                disabled={busy}
-                testId="antigravity-sign-in"
-                onClick={() => ask(askAntigravity('delegateAntigravityStartLogin', {}))}
-              >
-                {status.access === 'granted' ? 'Sign in again' : 'Sign in'}
-              </Button>
-            )}
-          </SettingsField>
-        )}
-      </>
-    )
-  },
-})
+      )}
+    </>
+  )
+}
 
 const accessTexts = { granted: 'Signed in', refused: 'Not signed in', unknown: 'Not checked yet' }
 
@@ -117,17 +107,16 @@ const ways = [
   { value: 'api_key', label: 'API key' },
 ] as const
 
-interface TextFormProps {
+interface TextFormProps extends Pick<AntigravitySignInProps, 'typed' | 'busy' | 'failed' | 'onInput'> {
   readonly label: string
   readonly action: string
-  readonly typed: string
+  /** What is said when that has worked. */
+  readonly outcome: string
   readonly placeholder?: string
-  readonly busy: boolean
-  readonly onInput: (value: string) => void
   readonly onSubmit: () => void
 }
 
-const TextForm = ({ label, action, typed, placeholder, busy, onInput, onSubmit }: TextFormProps) => (
+const TextForm = ({ label, action, outcome, typed, placeholder, busy, failed, onInput, onSubmit }: TextFormProps) => (
   <form
     onSubmit={(event) => {
       event.preventDefault()
@@ -146,5 +135,6 @@ const TextForm = ({ label, action, typed, placeholder, busy, onInput, onSubmit }
         {action}
       </Button>
     </SettingsField>
+    <SpokenOutcome busy={busy} failed={failed} text={outcome} />
   </form>
 )

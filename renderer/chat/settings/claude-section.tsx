@@ -9,6 +9,7 @@ import { Choice } from './choice.tsx'
 import { KeyForm } from './key-form.tsx'
 import type { ProviderState } from './provider-forms.ts'
 import { SettingsField, SettingsFold } from './settings-fold.tsx'
+import { SpokenOutcome } from './spoken-outcome.tsx'
 
 export interface ClaudeSectionProps {
   readonly model: AppModel
@@ -54,7 +55,7 @@ export const ClaudeSection = ({ model, status, onMessage }: ClaudeSectionProps) 
         <KeyForm
           label="API key"
           draft={model.claudeDelegateApiKeyDraft}
-          saved={status.hasApiKey}
+          isSaved={status.hasApiKey}
           busy={busy}
           onInput={(value) => onMessage(AppMsg.ClaudeDelegateApiKeyDraftChanged({ value }))}
           onSave={() => onMessage(AppMsg.ClaudeDelegateClickedSaveApiKey())}
@@ -116,6 +117,7 @@ export const ClaudeSection = ({ model, status, onMessage }: ClaudeSectionProps) 
           />
         </SettingsField>
         {model.claudeDelegateError && <Alert color="danger" description={model.claudeDelegateError} />}
+        <SpokenOutcome busy={busy} failed={model.claudeDelegateError !== null} text="Saved" />
         <div class="vx-settings-actions">
           <Button
             color="secondary"

@@ -82,9 +82,9 @@ export const ModelSources = ({ model, snapshot, onMessage }: LocalModelsProps) =
         <FormRow key="token">
           <KeyForm
             label="Hugging Face token"
-            purpose="For models behind a login"
+            placeholder="For models behind a login"
             draft={model.localModelHfTokenDraft}
-            saved={hfTokenConfigured}
+            isSaved={hfTokenConfigured}
             busy={busy}
             onInput={(value) => onMessage(AppMsg.LocalModelHfTokenDraftChanged({ value }))}
             onSave={() => onMessage(AppMsg.LocalModelClickedSaveHfToken())}
@@ -95,9 +95,9 @@ export const ModelSources = ({ model, snapshot, onMessage }: LocalModelsProps) =
           <FormRow key="key">
             <KeyForm
               label="Driftmark key"
-              purpose="To publish models"
+              placeholder="To publish models"
               draft={model.localModelDriftmarkKeyDraft}
-              saved={swarmSeeding.driftmarkKeyConfigured}
+              isSaved={swarmSeeding.driftmarkKeyConfigured}
               busy={busy}
               onInput={(value) => onMessage(AppMsg.LocalModelDriftmarkKeyDraftChanged({ value }))}
               onSave={() => onMessage(AppMsg.LocalModelClickedSaveDriftmarkKey())}

@@ -6,6 +6,7 @@ import { Button } from '../../ui/primitives/button.tsx'
 import { errorHeadline } from '../transcript/message-error.tsx'
 import type { ProviderForm } from './provider-forms.ts'
 import { SettingsField, SettingsFold } from './settings-fold.tsx'
+import { SpokenOutcome } from './spoken-outcome.tsx'
 
 export interface ProviderSectionProps {
   readonly form: ProviderForm
@@ -48,6 +49,7 @@ export const ProviderSection = ({ form, openIds, onMessage }: ProviderSectionPro
             </SettingsField>
           ))}
           {error && <Alert color="danger" description={inPlainWords(error)} />}
+          <SpokenOutcome busy={busy} failed={error !== null} text={`Saved. ${state.text}`} />
           <div class="vx-settings-actions">
             {others.map(({ label, message, disabled }) => (
               <Button

@@ -1,11 +1,11 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { set } from '#platform/page/index.ts'
-import { play, Stage, show } from '#platform/page/stage.fixture.tsx'
+import { drawn, play, Stage, show } from '#platform/page/stage.fixture.tsx'
 import { decodeLocalModelSnapshot } from '#shared/contracts/local-model.ts'
 import type { AppModel } from '../../app/model/app-model.ts'
 import { AppMsg } from '../../app/model/messages.ts'
-import { addPrompt } from '../../app/model/transcript.ts'
+import { addPrompt, undoneBehind } from '../../app/model/transcript.ts'
 import { local, message } from '../../app/update/tell.fixture.ts'
 import type { ConversationSummary } from '../../cloud/sync/conversation-summaries.ts'
 import { hostGlobals } from '../../host-bridge/host-globals.ts'
@@ -142,30 +142,33 @@ test('keys that turn pages move the transcript while the composer is short', asy
   await expect.poll(() => thread.scrollTop).toBeLessThan(end)
 })
 
-test('an answer and a question are told to those who hear the page, once', async () => {
-  const messages = [message('a', 'assistant', '**Done.**')]
-  const draw = (scene: string) => (
-    <SpokenNews
-      model={{
-        ...local,
-        messages,
-        streaming: scene === '',
-        conversationId: scene === 'other' ? 'Cellar' : 'Roof',
-        pendingPermissions:
-          scene === 'asked' ? [{ id: 'p', sessionId: 's', action: 'shell', resources: ['git push'], message: '' }] : [],
-      }}
-    />
-  )
-  const { element, send } = show(Stage, { draw })
-  const heard = (scene: string) => {
-    send(play(scene))
-    return expect.poll(() => element.querySelector('[role=status]')!.textContent)
+test('what one waits for is told to those who hear the page, once', async () => {
+  const request = { id: 'p', sessionId: 's', action: 'shell', resources: ['git push'], message: '' }
+  const first = message('a', 'assistant', '**Done.**')
+  const growing = (id: string, text = '') => message(id, 'assistant', text, { streaming: true })
+  const working = { messages: [growing('a', 'Do')], streaming: true }
+  const scenes: Readonly<Record<string, Partial<AppModel>>> = {
+    working,
+    asked: { ...working, pendingPermissions: [request] },
+    writing: { ...working, messages: [growing('a', '**Done.')] },
+    queued: { messages: [first, message('b', 'user', 'And?'), growing('c')], streaming: true },
+    ended: { messages: [first, message('b', 'user', 'And?'), message('c', 'assistant', 'Both')] },
+    undone: { messages: [first], undone: { after: 'a', unclearFiles: ['/p/draft.md'], keptFiles: [] } },
+    other: { messages: [first], undone: undoneBehind([first]), chatGen: 1 },
   }
-  await heard('asked').toBe('Waiting on you: Run this command? git push')
-  await heard('').toBe('')
-  await heard('ended').toBe('Done.')
-  await heard('').toBe('')
-  await heard('other').toBe('')
+  const { element, send } = show(Stage, { draw: (scene) => <SpokenNews model={{ ...local, ...scenes[scene] }} /> })
+  const region = element.querySelector('[role=status]')!
+  const heard: string[] = []
+  const listening = new MutationObserver(() => heard.push(region.textContent))
+  listening.observe(region, { childList: true })
+  for (const scene of ['working', 'asked', 'working', 'writing', 'queued', 'ended', 'undone', 'ended', 'other']) {
+    send(play(scene))
+    await drawn()
+  }
+  expect(heard).toEqual([
+    ...['Working', 'Waiting on you: Run this command? git push', '', 'Done.', 'Both'],
+    ...['Turn undone, except what may be yours: draft.md', 'Turn put back', ''],
+  ])
 })
 
 test('an earlier prompt comes back as it was typed', async () => {

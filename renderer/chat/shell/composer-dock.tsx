@@ -73,7 +73,7 @@ export const ComposerDock = component<ComposerDockShape>('ComposerDock', {
     const run = (command: PageCommand, args: string) => {
       if (command === 'compact') return send(Msg.RequestedCompaction())
       if (command === 'side' || command === 'btw') return send(Msg.AskedAside({ question: args }))
-      tell(mapSlashCommandToAppMsg(command))
+      tell(messageOf(command, args))
     }
     const ofProvider = providerNotice(model, desktop)
     const status = ofProvider === undefined ? localModelNotice(model, props.setupShown) : ofProvider
@@ -103,10 +103,10 @@ const ActiveAdapter = ({ model, onMessage }: Pick<AppPartProps, 'model' | 'onMes
   )
 }
 
-function mapSlashCommandToAppMsg(command: 'clear' | 'settings' | 'model'): AppMsg {
+function messageOf(command: 'clear' | 'settings' | 'model', prompt: string): AppMsg {
   switch (command) {
     case 'clear':
-      return AppMsg.StartedNewConversation()
+      return AppMsg.StartedNewConversation({ prompt })
     case 'settings':
       return AppMsg.RequestedOpenSettings()
     case 'model':

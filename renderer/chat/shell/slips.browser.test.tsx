@@ -5,6 +5,7 @@ import { drawn } from '#platform/page/stage.fixture.tsx'
 import type { PendingPermission } from '#shared/contracts/questions.ts'
 import type { AppModel } from '../../app/model/app-model.ts'
 import { AppMsg } from '../../app/model/messages.ts'
+import { message } from '../../app/update/tell.fixture.ts'
 import { find, hasFocus, open } from './app-view.fixture.tsx'
 
 beforeEach(() => page.viewport(1152, 800))
@@ -109,4 +110,13 @@ test('Escape and Enter that are pressed twice mean nothing to the message field'
   await aMoment()
   strike('Enter', find('app-input'))
   expect(heard).toEqual(['prompt: /half a message'])
+})
+
+test('what stands behind "/clear" is not lost: the new chat has it in its field', async () => {
+  const messages = [message('a', 'user', 'Fix the header'), message('b', 'assistant', 'Done')]
+  open({ conversationId: 'c', messages })
+  await hasFocus('app-input')
+  await userEvent.keyboard('/clear Now fix the footer{Enter}')
+  await expect.poll(() => [find('app-thread'), find('app-input')!.textContent]).toEqual([null, 'Now fix the footer'])
+  await hasFocus('app-input')
 })

@@ -1,17 +1,21 @@
 import { Port, perItem, port } from '#platform/page/index.ts'
 import type { AppModel } from '../../app/model/app-model.ts'
+import { isShownInCloud } from '../../app/model/conversations.ts'
 import { requestsIn } from '../../app/model/requests.ts'
-import type { AppMessage } from '../../app/model/transcript.ts'
+import { type AppMessage, canPutBack } from '../../app/model/transcript.ts'
+import { namesApart } from '../../base/file-names.ts'
+import { inShort } from '../../base/one-line.ts'
 import { speakableText } from '../../voice/chat/speakable-text.ts'
 import { questionFieldLabel } from '../cards/question-answers.ts'
 import { wantedCall } from '../cards/wanted-call.ts'
+import { whatIsUndone } from '../transcript/undone-turn.tsx'
 
 /** Enough to know whether one wants to go and read the rest. */
 const MOST_CHARS = 600
 /** Later it would only be found a second time, by those who read the page to its end. */
 const HEARD_MS = 10_000
 
-/** Tells those who can't see the page that an answer has come, or that an agent waits for one. */
+/** Tells those who can't see the page what they would wait for: that an agent works, what it answers, and what it asks. */
 export const SpokenNews = ({ model }: { model: AppModel }) => (
   <Port of={SayWhatIsNew} args={newsOf(model)}>
     <div class="vx-sr-only" role="status" data-testid="app-spoken-news" />
@@ -19,24 +23,35 @@ export const SpokenNews = ({ model }: { model: AppModel }) => (
 )
 
 interface News {
-  readonly conversationId: string
+  readonly chatGen: number
   /** What the agent waits for; empty when that is nothing. */
   readonly asked: string
   readonly working: boolean
-  /** The last answer; empty while there may come more of it. */
-  readonly answer: string
+  /** The last reply that is complete. */
+  readonly answer: { readonly id: string; readonly text: string }
+  /** What was taken back; empty when that is nothing, null while the chat is loaded. */
+  readonly undone: string | null
 }
 
 function newsOf(model: AppModel): News {
-  const { conversationId, messages, streaming, submitting } = model
+  const { chatGen, messages, streaming, submitting } = model
   const working = streaming || submitting
-  const last = messages.at(-1)
+  const reply = messages.findLast((message) => message.role === 'assistant' && !message.streaming)
+  // Whoever speaks into an answer knows that it ends there.
+  const isCutOff = working && reply?.stopped
   return {
-    conversationId,
+    chatGen,
     asked: askedIn(model),
     working,
-    answer: !working && last?.role === 'assistant' ? answerOf(last) : '',
+    answer: { id: reply?.id ?? '', text: reply && !isCutOff ? answerOf(reply) : '' },
+    undone: messages.length > 0 || model.undone ? undoneIn(model) : null,
   }
+}
+
+function undoneIn(model: AppModel): string {
+  if (!model.undone || !canPutBack(model)) return ''
+  const { unclearFiles } = model.undone
+  return `${whatIsUndone(unclearFiles, isShownInCloud(model))} ${inShort(namesApart(unclearFiles))}`.trim()
 }
 
 function askedIn({ conversationId, pendingPermissions, pendingQuestions }: AppModel): string {
@@ -67,11 +82,23 @@ const SayWhatIsNew = port<never, News>('chat/SayWhatIsNew', (element) => {
   }
   return {
     change(news, before) {
-      const hasEnded = before.working && !news.working && news.conversationId === before.conversationId
-      if (news.asked !== before.asked) say(news.asked && `Waiting on you: ${news.asked}`)
-      else if (hasEnded) say(news.answer)
-      else if ((news.working && !before.working) || news.conversationId !== before.conversationId) say('')
+      const text = whatIsNew(news, before)
+      if (text !== undefined) say(text)
     },
     detach: () => clearTimeout(forgetting),
   }
 })
+
+/** Undefined when it was said before. */
+function whatIsNew(news: News, before: News): string | undefined {
+  if (news.asked !== before.asked) return news.asked && `Waiting on you: ${news.asked}`
+  if (news.chatGen !== before.chatGen) return ''
+  if (before.working) {
+    // The next prompt may have waited for this answer: then the work goes on.
+    const isAnswered = news.answer.id !== before.answer.id
+    return isAnswered ? news.answer.text : news.working ? undefined : ''
+  }
+  if (news.working) return 'Working'
+  if (news.undone === null || before.undone === null || news.undone === before.undone) return
+  return news.undone || 'Turn put back'
+}

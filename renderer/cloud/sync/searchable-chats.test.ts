@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { CloudConversation } from '#shared/ipc/calls/conversations.ts'
 import type { JsonRecord } from '#shared/json/fields.ts'
 import { hostGlobals } from '../../host-bridge/host-globals.ts'
-import { SearchableChats, whenAllTold } from './searchable-chats.ts'
+import { SearchableChats, textsTold, whenAllTold } from './searchable-chats.ts'
 
 /** What the host knows, and whether there is more. */
 const known = new Map<string, { text: string; updatedMs: number; isWhole: boolean }>()
@@ -49,6 +49,8 @@ test('the host learns of all chats, and what was said in them, also what comes m
     return { ...snapshot, messages: messages.map((message) => ({ ...message, createdMs: 1 })) }
   })
   const chats = new SearchableChats({ listAll: async () => all, read })
+  const found: unknown[] = []
+  textsTold().start(() => found.push(textOf('c1')))
   chats.takeList('ada', newest)
   expect((await whenAllTold()).get('c1')?.projectId).toBe('p')
   expect([known.size, read.mock.calls.length]).toEqual([130, 0])
@@ -56,6 +58,8 @@ test('the host learns of all chats, and what was said in them, also what comes m
   await vi.waitFor(() => expect(textOf('c1')).toBe('Said in c1'))
   await vi.waitFor(() => expect(known.get('c7')).toMatchObject({ updatedMs: 500, isWhole: true }))
   expect(read).toHaveBeenCalledTimes(131)
+  // What searches then finds the newest soon, and the oldest in the end.
+  await vi.waitFor(() => expect([found[0], found.at(-1)]).toEqual(['', 'Said in c1']))
 })
 
 test('without the cloud reading stops, and goes on with its next list', async () => {

@@ -1,4 +1,5 @@
 import { Effect } from 'effect'
+import { subscription } from '#platform/page/index.ts'
 import type { CloudConversation, ListedInCloud } from '#shared/ipc/calls/conversations.ts'
 import { type JsonRecord, listOf, textOf } from '#shared/json/fields.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
@@ -20,9 +21,11 @@ const TOLD_WITHIN_MS = 5000
 const READ_AFTER_MS = 5000
 /** Then the cloud is away, and the rest is read when it tells its list again. */
 const MOST_FAILURES = 3
+/** A search that is sent again for each text would never be answered. */
+const READ_AT_A_TIME = 25
 
 let allTold: Promise<unknown> = Promise.resolve()
-let told: ReadonlyMap<string, ConversationSummary> = new Map()
+let inCloud: ReadonlyMap<string, ConversationSummary> = new Map()
 
 /**
  * When the host knows all chats of the account. Gives them as the cloud tells them, with their projects, of which the host
@@ -30,7 +33,19 @@ let told: ReadonlyMap<string, ConversationSummary> = new Map()
  */
 export async function whenAllTold(): Promise<ReadonlyMap<string, ConversationSummary>> {
   await Promise.race([allTold, afterwards(TOLD_WITHIN_MS)])
-  return told
+  return inCloud
+}
+
+const searches = new Set<() => void>()
+
+/** Heard when the host has learnt what was said in further chats. A search that came before has to be sent again. */
+export const textsTold = subscription<void>('vantrel/TextsTold', (hear) => {
+  searches.add(hear)
+  return () => searches.delete(hear)
+})
+
+const tellSearches = () => {
+  for (const hear of searches) hear()
 }
 
 /** What the account has in the cloud. */
@@ -49,11 +64,11 @@ export class SearchableChats {
   readonly #account: Account
   readonly #listed = new Map<string, ConversationSummary>()
   /** How far the text of each is told. */
-  readonly #told = new Map<string, number>()
+  readonly #textsUntil = new Map<string, number>()
   /** The host doesn't know their texts, or not as they are now. */
   readonly #withoutText = new Set<string>()
   #accountId = ''
-  #hasAll = false
+  #hasAskedForAll = false
   #isReading = false
   #lastIds = ''
 
@@ -65,10 +80,10 @@ export class SearchableChats {
   takeList(accountId: string, rows: readonly JsonRecord[]): void {
     if (!hasDesktopBridge()) return
     this.#accountId = accountId
-    told = this.#listed
+    inCloud = this.#listed
     void this.#take(rows, CONVERSATION_LIST.limit)
-    if (this.#hasAll) return
-    this.#hasAll = true
+    if (this.#hasAskedForAll) return
+    this.#hasAskedForAll = true
     if (rows.length >= CONVERSATION_LIST.limit) allTold = this.#takeAll().catch(report)
   }
 
@@ -77,7 +92,7 @@ export class SearchableChats {
     const rows = await this.#account.listAll()
     if (accountId !== this.#accountId) return
     if (rows) await this.#take(rows, ALL_CONVERSATIONS.limit)
-    else this.#hasAll = false
+    else this.#hasAskedForAll = false
   }
 
   /** What has gone from the list was archived or deleted, perhaps while this page wasn't there. */
@@ -88,7 +103,7 @@ export class SearchableChats {
     for (const { id, updatedMs } of [...this.#listed.values()]) {
       if (updatedMs < since || ids.has(id)) continue
       this.#listed.delete(id)
-      this.#told.delete(id)
+      this.#textsUntil.delete(id)
     }
     // Also where one works whose name can't be read here.
     const chats = all.map((chat) => (isSealedText(chat.title) ? { ...chat, title: '' } : chat))
@@ -113,12 +128,15 @@ export class SearchableChats {
       await afterwards(READ_AFTER_MS)
       await navigator.locks.request('vantrel/searchable-chats', async () => {
         let failures = 0
+        let read = 0
         for (const id of this.#withoutText) {
           this.#withoutText.delete(id)
           failures = (await this.#readText(id)) ? 0 : failures + 1
           if (failures === MOST_FAILURES) return
+          if (++read % READ_AT_A_TIME === 0) tellSearches()
         }
       })
+      tellSearches()
     } finally {
       this.#isReading = false
     }
@@ -138,16 +156,16 @@ export class SearchableChats {
   takeTranscript(snapshot: SyncedConversationSnapshot): void {
     const { conversationId, lastEventSeq } = snapshot
     const chat = this.#listed.get(conversationId)
-    if (!chat || this.#told.get(conversationId) === lastEventSeq) return
-    this.#told.set(conversationId, lastEventSeq)
+    if (!chat || this.#textsUntil.get(conversationId) === lastEventSeq) return
+    this.#textsUntil.set(conversationId, lastEventSeq)
     void this.#tell([withText(chat, snapshot)])
   }
 
   forget(): void {
     this.#accountId = ''
-    this.#hasAll = false
+    this.#hasAskedForAll = false
     this.#listed.clear()
-    this.#told.clear()
+    this.#textsUntil.clear()
     this.#withoutText.clear()
     this.#lastIds = ''
     void this.#tell([])

@@ -53,7 +53,7 @@ const commands = [
   {
     command: 'clear',
     description: 'Clear draft or start a fresh conversation',
-    usage: '/clear',
+    usage: '/clear [prompt]',
     onPage: 'picked',
     onlyAtStart: true,
   },

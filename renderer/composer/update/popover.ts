@@ -4,7 +4,6 @@ import { LOOSE_MATCH } from '../suggest/score-match.ts'
 import { searchComposerSuggestions } from '../suggest/search.ts'
 import { detectComposerTrigger } from '../suggest/trigger.ts'
 import type { ComposerTrigger, SuggestionItem } from '../suggest/types.ts'
-import { runsWhenPicked } from './page-commands.ts'
 
 /** The suggestions that are shown, and which of them is highlighted. */
 export interface Popover {
@@ -30,11 +29,9 @@ export function openPopover(model: ComposerModel, props: ComposerProps): Popover
   return { trigger, items, index, enterPicks: isMeant && (item.kind !== 'slash' || trigger.atPromptStart) }
 }
 
-/** What runs at once has to be named: `/context` isn't `/compact`, whose description has that word. */
+/** A command has to be named: `/ask` isn't `/plan`, whose description has that word. */
 const isLikely = (item: SuggestionItem, query: string) =>
-  item.kind === 'slash' && runsWhenPicked(item.command)
-    ? item.command.includes(query.toLowerCase())
-    : item.score < LOOSE_MATCH
+  item.kind === 'slash' ? item.command.includes(query.toLowerCase()) : item.score < LOOSE_MATCH
 
 /** What a command would be when it was picked. Once it is typed in full, Enter has something better to do. */
 function completionOf(item: SuggestionItem): string | null {

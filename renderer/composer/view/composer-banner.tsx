@@ -13,7 +13,7 @@ export interface ComposerBannerProps {
   readonly testId?: string
 }
 
-/** One line above the composer about something that matters to the next prompt. */
+/** One line above the composer about something that matters to the next prompt. The tooltip has all of the detail. */
 export const ComposerBanner = ({
   title,
   role = 'status',
@@ -29,7 +29,7 @@ export const ComposerBanner = ({
       <StatusRing {...ring} decorative />
       <span class="vx-composer-banner-title" title={detail ? `${title} — ${detail}` : title}>
         {title}
-        {detail && <span class="vx-composer-banner-detail"> · {detail}</span>}
+        {detail && <span class="vx-composer-banner-detail"> · {detail.split('\n')[0]}</span>}
       </span>
       {action && <span>{action}</span>}
       {more && <span>{more}</span>}

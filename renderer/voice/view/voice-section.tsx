@@ -4,9 +4,9 @@ import { voiceOptions } from '#shared/contracts/voice.ts'
 import type { AppModel } from '../../app/model/app-model.ts'
 import { beginVoice, SteerVoice } from '../../app/model/begin-voice.ts'
 import { AppMsg } from '../../app/model/messages.ts'
-import { Input } from '../../ui/controls/input.tsx'
 import { Row } from '../../ui/controls/rows/row.tsx'
 import { SettingsSection } from '../../ui/controls/rows/settings-section.tsx'
+import { SecretForm } from '../../ui/controls/secret-form.tsx'
 import { SelectControl } from '../../ui/controls/select-control.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
 import { AskKey, type KeyAnswer } from '../live/ask-key.ts'
@@ -23,9 +23,10 @@ interface VoiceSectionShape {
   }
   messages: {
     Began: {}
-    VoiceConfigLoaded: KeyAnswer
-    VoiceApiKeyDraftChanged: { value: string }
-    VoiceApiKeySaveRequested: { apiKey: string }
+    ToldKey: KeyAnswer
+    TypedKey: { value: string }
+    /** An empty one is forgotten. */
+    SavedKey: { apiKey: string }
     Chose: { choice: Partial<VoiceChoice> }
   }
   events: {}
@@ -39,13 +40,11 @@ export const VoiceSection = component<VoiceSectionShape>('VoiceSection', {
   init: () => ({ source: null, choice: readVoiceChoice(), key: '', busy: false, error: null }),
   subscriptions: () => [once('voice/FirstKey', Msg.Began())],
   update: {
-    Began: (model) => [model, AskKey().as(Msg.VoiceConfigLoaded)],
-    VoiceConfigLoaded: (model, { error, source }) => set(model, { busy: false, error, source: source ?? model.source }),
-    VoiceApiKeyDraftChanged: (model, { value }) => set(model, { key: value }),
-    VoiceApiKeySaveRequested: (model, { apiKey }) => [
-      set(model, { busy: true, key: '' }),
-      AskKey({ apiKey }).as(Msg.VoiceConfigLoaded),
-    ],
+    Began: (model) => [model, AskKey().as(Msg.ToldKey)],
+    ToldKey: (model, { error, source }) =>
+      set(model, { busy: false, error, source: source ?? model.source, key: error ? model.key : '' }),
+    TypedKey: (model, { value }) => set(model, { key: value }),
+    SavedKey: (model, { apiKey }) => [set(model, { busy: true }), AskKey({ apiKey }).as(Msg.ToldKey)],
     Chose: (model, { choice }) => {
       const next = set(model.choice, choice)
       return [set(model, { choice: next }), SaveChoice(next), SteerVoice({ wish: 'change' })]
@@ -53,7 +52,6 @@ export const VoiceSection = component<VoiceSectionShape>('VoiceSection', {
   },
   view: ({ model: { busy, choice, error, key, source }, props, send }) => {
     if (source === null) return null
-    const isSaved = (source === 'desktop_secret' || source === 'page') && !key.trim()
     return (
       <SettingsSection
         title="Voice"
@@ -66,32 +64,17 @@ export const VoiceSection = component<VoiceSectionShape>('VoiceSection', {
             subtitle={error ?? keyStates[source]}
             subtitleTone={error ? 'alert' : 'muted'}
             control={
-              <form
-                class="vx-settings-actions"
-                onSubmit={(event) => {
-                  event.preventDefault()
-                  if (isSaved || key.trim()) send(Msg.VoiceApiKeySaveRequested({ apiKey: key }))
-                }}
-              >
-                <Input
-                  type="password"
-                  size="sm"
-                  value={key}
-                  ariaLabel="Gemini API key"
-                  testId="voice-key"
-                  attrs={{ autocomplete: 'off' }}
-                  onInput={(value) => send(Msg.VoiceApiKeyDraftChanged({ value }))}
-                />
-                <Button
-                  type="submit"
-                  color="secondary"
-                  variant="outline"
-                  size="sm"
-                  disabled={busy || !(isSaved || key.trim())}
-                >
-                  {isSaved ? 'Clear' : 'Save'}
-                </Button>
-              </form>
+              <SecretForm
+                label="Gemini API key"
+                size="sm"
+                testId="voice-key"
+                draft={key}
+                isSaved={source === 'desktop_secret' || source === 'page'}
+                busy={busy}
+                onInput={(value) => send(Msg.TypedKey({ value }))}
+                onSave={() => send(Msg.SavedKey({ apiKey: key }))}
+                onClear={() => send(Msg.SavedKey({ apiKey: '' }))}
+              />
             }
           />,
           <Row
