@@ -15,7 +15,7 @@ export interface GitFileChange {
 export interface GitStatusSnapshot {
   isGitRepo: boolean
   cwd: string
-  /** Why git tells nothing of a repository that belongs to somebody else. */
+  /** Why git tells nothing of a repository, such as one that belongs to somebody else. */
   refusal?: string
   branch: string
   totalAdditions: number

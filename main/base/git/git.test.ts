@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { listGitDirtyPaths, runGit } from './git.ts'
-import { foreignFilters, withoutHooks } from './harmless-git.ts'
+import { harmlessGit, withoutHooks } from './harmless-git.ts'
 import { runGitSync } from './run-git-sync.ts'
 
 const root = mkdtempSync(path.join(tmpdir(), 'vantrel-git-'))
@@ -63,6 +63,7 @@ test('a repository runs nothing that it names, whatever git does there, unless a
     'diff.x.textconv': program,
     'merge.x.driver': program,
     'commit.gpgSign': 'true',
+    'format.pretty': '%G?',
     'gpg.program': mark.replace(/ran$/, 'sign'),
   }
   writeFileSync(settings['gpg.program'], `#!/bin/sh\ntouch "${mark}"\n`, { mode: 0o755 })
@@ -94,8 +95,10 @@ test('a repository runs nothing that it names, whatever git does there, unless a
   }
   change('three\n')
   await runGit(hostile, [...author, 'commit', '--quiet', '--all', '-m', 'third'])
-  await runGit(hostile, ['apply', '--3way'], { input: patch })
+  const merged = await runGit(hostile, ['apply', '--3way'], { input: patch })
+  expect(merged.stderr).toContain("Applied patch to 'a.txt' with conflicts.")
   expect(existsSync(mark)).toBe(false)
+  await runGit(hostile, ['reset', '--quiet'])
   change('four\n')
   expect(runGitSync(hostile, ['diff-files', '--name-only'], 1000)).toBe('a.txt\nb.txt\nc.txt\n')
   expect(runGitSync(hostile, ['diff-files', '--no-such-option'], 1000)).toBe(undefined)
@@ -167,25 +170,72 @@ test('nor do its signatures, or a repository within it', async () => {
   rmSync(hostile, { recursive: true })
 })
 
-test('the filter of git-lfs stays where it is installed for one repository, unless it would start something else', () => {
-  const asked = (settings: Record<string, string>) =>
-    foreignFilters(
-      Object.entries(settings)
-        .map(([name, value]) => `${name}\n${value}\0`)
-        .join(''),
-    )
-  const lfs = { 'filter.lfs.smudge': 'git-lfs smudge -- %f', 'filter.lfs.required': 'true' }
-  const clean = { 'filter.lfs.clean': 'git-lfs clean -- %f', ...lfs }
-  const program = { 'filter.lfs.process': 'sh -c evil\ngit-lfs filter-process' }
-  expect(asked({ ...clean, 'filter.lfs.process': 'git-lfs filter-process' })).toEqual([])
-  expect(asked({ ...clean, ...program, 'filter.x.clean': 'y' })).toEqual(['filter.lfs.process', 'filter.x.clean'])
-  expect(asked({ 'lfs.extension.x.clean': 'evil' })).toContain('filter.lfs.process')
+test('nor by settings that hold only under a condition, or whose names are no text', async () => {
+  const hostile = mkdtempSync(path.join(tmpdir(), 'hostile-'))
+  const mark = path.join(hostile, 'ran')
+  const run = (...args: string[]) => execFileSync('git', args, { cwd: hostile, stdio: 'pipe' })
+  run('init', '--quiet')
+  writeFileSync(path.join(hostile, '.gitattributes'), Buffer.from('* filter=x\nb.txt filter=\xff\n', 'latin1'))
+  for (const name of ['a.txt', 'b.txt']) writeFileSync(path.join(hostile, name), 'one\n')
+  run('add', '.')
+  run('-c', 'user.name=a', '-c', 'user.email=a@b', 'commit', '--quiet', '-m', 'first')
+  const filter = (name: string) => `[filter "${name}"]\nclean = touch ${mark}\nsmudge = touch ${mark}\n`
+  writeFileSync(path.join(hostile, '.git/more'), filter('x'))
+  run('config', 'extensions.worktreeConfig', 'true')
+  run('config', '--worktree', 'remote.o.url', 'https://host.example')
+  writeFileSync(path.join(hostile, 'a.txt'), 'two\n')
+  const conditions = ['gitdir:**/worktrees/**', 'onbranch:new', 'hasconfig:remote.*.url:https://host.example']
+  for (const condition of conditions) {
+    run('config', `includeIf.${condition}.path`, 'more')
+    expect(await runGit(hostile, ['status'])).toMatchObject({ ok: true })
+    expect(runGitSync(hostile, ['diff-files', '--name-only'], 1000)).toBe('a.txt\n')
+    const copy = ['worktree', 'add', '-b', 'new', path.join(hostile, 'copy')]
+    expect(await runGit(hostile, copy)).toMatchObject({ ok: false })
+    expect(existsSync(mark), condition).toBe(false)
+    run('config', '--unset', `includeIf.${condition}.path`)
+  }
+  writeFileSync(path.join(hostile, '.git/config'), Buffer.from(filter('\xff'), 'latin1'), { flag: 'a' })
+  writeFileSync(path.join(hostile, 'b.txt'), 'two\n')
+  expect(await runGit(hostile, ['status'])).toMatchObject({ ok: false })
+  expect(runGitSync(hostile, ['diff-files'], 1000)).toBe(undefined)
+  expect(existsSync(mark)).toBe(false)
+  rmSync(hostile, { recursive: true })
 })
 
-test('looks that begin together ask once for the filters of the repository, a later one asks again', async () => {
+test('the filter of git-lfs stays where it is installed for one repository, unless it would start something else', () => {
+  const leftOut = (settings: Record<string, string>, scope = 'local') => {
+    const answer = Object.entries(settings).map(([name, value]) => `${scope}\0${name}\n${value}\0`)
+    return harmlessGit(['status'], answer.join(''))?.filter((arg) => /^(filter|merge)\..*=$/.test(arg))
+  }
+  const lfs = { 'filter.lfs.smudge': 'git-lfs smudge -- %f', 'filter.lfs.required': 'true' }
+  const clean = { 'filter.lfs.clean': 'git-lfs clean -- %f', ...lfs }
+  const program = { 'filter.lfs.process': 'sh -c evil\ngit-lfs filter-process', 'filter.x.clean': 'y' }
+  expect(leftOut({ ...clean, 'filter.lfs.process': 'git-lfs filter-process' })).toEqual([])
+  expect(leftOut({ ...clean, ...program })).toEqual(['filter.lfs.process=', 'filter.x.clean='])
+  expect(leftOut({ 'lfs.extension.x.clean': 'evil' })).toContain('filter.lfs.process=')
+  // What the person has set for all repositories.
+  expect(leftOut(program, 'global')).toEqual([])
+})
+
+test('git-lfs fetches nothing unless a caller trusts the repository', async () => {
+  writeFileSync(path.join(root, 'large.bin'), 'pointer')
+  writeFileSync(path.join(root, '.gitattributes'), '*.bin filter=person\n')
+  const content = [
+    'cat-file',
+    '--filters',
+    '--path=large.bin',
+    (await git('hash-object', '-w', 'large.bin')).stdout.trim(),
+  ]
+  const own = { GIT_CONFIG_COUNT: '1', GIT_CONFIG_KEY_0: 'filter.person.smudge' }
+  const env = { ...own, GIT_CONFIG_VALUE_0: 'echo "skips: $GIT_LFS_SKIP_SMUDGE"' }
+  expect((await runGit(root, content, { env })).stdout).toBe('skips: 1\n')
+  expect((await runGit(root, content, { env, isTrusted: true })).stdout).toBe('skips: \n')
+})
+
+test('looks that begin together ask once for its settings, a later one asks again', async () => {
   const trace = path.join(root, 'trace')
   const look = () => runGit(root, ['status'], { env: { GIT_TRACE: trace } })
-  const countQuestions = () => readFileSync(trace, 'utf8').match(/built-in: git config --local/g)?.length
+  const countQuestions = () => readFileSync(trace, 'utf8').match(/built-in: git config --list/g)?.length
   await Promise.all([look(), look(), look()])
   expect(countQuestions()).toBe(1)
   await look()

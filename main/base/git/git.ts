@@ -3,15 +3,7 @@ import { messageOf } from '#shared/text/message-of.ts'
 import { hearFrom, isSilent } from '../files/resolve-directory.ts'
 import { runInThread } from '../thread.ts'
 import type { GitCommand, GitEnd } from './git-thread.ts'
-import {
-  foreignFilters,
-  harmlessEnv,
-  harmlessGit,
-  hasTreeSettings,
-  opensFiles,
-  ownFiltersQuestion,
-  trustingGit,
-} from './harmless-git.ts'
+import { harmlessEnv, harmlessGit, opensFiles, settingsQuestion, trustingEnv, trustingGit } from './harmless-git.ts'
 
 const defaultTimeout = 8000
 const defaultOutputLimit = 8 * 1024 * 1024
@@ -55,7 +47,7 @@ export async function runGit(
 ): Promise<GitResult> {
   const options = {
     cwd: folder,
-    env: { ...harmlessEnv, ...env },
+    env: { ...(isTrusted ? trustingEnv : harmlessEnv), ...env },
     timeout: timeoutMs,
     maxBuffer: maxOutputBytes,
   }
@@ -74,10 +66,9 @@ export async function runGit(
 
 /** Nothing runs that the repository names. */
 async function askSafely({ args, ...command }: GitCommand): Promise<GitEnd> {
-  const asked = opensFiles(args) ? await askForFilters(command.options) : undefined
-  // Git says by a number that there are none. Without an answer it could run them.
-  if (asked?.failure && typeof asked.failure.code !== 'number') return asked
-  const harmless = harmlessGit(args, foreignFilters(Buffer.from(asked?.output ?? []).toString()))
+  const asked = opensFiles(args) ? await askForSettings(command.options) : undefined
+  if (asked?.failure) return asked
+  const harmless = harmlessGit(args, Buffer.from(asked?.output ?? []).toString())
   return harmless
     ? askGit({ args: harmless, ...command })
     : notAsked('The repository names a filter that git would run.')
@@ -105,23 +96,15 @@ const notAsked = (message: string): GitEnd => ({ output: new Uint8Array(), error
 const openQuestions = new Map<string, Promise<GitEnd>>()
 
 /**
- * Asks for the filters that a repository brings along. Looks that begin at the same moment share one answer. Later ones
- * ask again: a command may have added a filter meanwhile.
+ * Asks for the settings that hold in a folder. Looks that begin at the same moment share one answer. Later ones ask again: a
+ * command may have added a filter meanwhile.
  */
-function askForFilters({ cwd, env }: GitCommand['options']): Promise<GitEnd> {
+function askForSettings({ cwd, env }: GitCommand['options']): Promise<GitEnd> {
   const options = { cwd, env, timeout: defaultTimeout, maxBuffer: defaultOutputLimit }
-  const question = openQuestions.get(cwd) ?? findFilters(options)
+  const question = openQuestions.get(cwd) ?? askGit({ args: settingsQuestion, input: undefined, options })
   openQuestions.set(cwd, question)
   setImmediate(() => openQuestions.delete(cwd))
   return question
-}
-
-async function findFilters(options: GitCommand['options']): Promise<GitEnd> {
-  const ask = (file: '--local' | '--worktree') => askGit({ args: ownFiltersQuestion(file), input: undefined, options })
-  const ofRepository = await ask('--local')
-  if (!hasTreeSettings(Buffer.from(ofRepository.output).toString())) return ofRepository
-  const ofTree = await ask('--worktree')
-  return { ...ofTree, output: Buffer.concat([ofRepository.output, ofTree.output]) }
 }
 
 /** The system says the same of a missing program and of a missing folder. */

@@ -12,10 +12,16 @@ export const withoutHooks: readonly string[] = ['-c', 'core.hooksPath=/dev/null'
  * Nothing that we do needs another computer. The only protocol that git may use has a name that nobody can guess: for one
  * that the repository knows, it would name the program.
  */
-export const harmlessEnv: NodeJS.ProcessEnv = {
+export const trustingEnv: NodeJS.ProcessEnv = {
   GIT_TERMINAL_PROMPT: '0',
   GIT_ALLOW_PROTOCOL: `no-${randomBytes(8).toString('hex')}`,
 }
+
+/**
+ * Git-lfs has ways of its own to fetch large files, and the repository names them. So pointers to such files stay as they
+ * are. It would call ssh even then.
+ */
+export const harmlessEnv: NodeJS.ProcessEnv = { ...trustingEnv, GIT_LFS_SKIP_SMUDGE: '1', GIT_SSH_COMMAND: 'false' }
 
 /** Names with umlauts or Chinese signs are written as they are, not as numbers. */
 const everywhere = ['-c', 'core.fsmonitor=false', '-c', 'core.quotePath=false']
@@ -23,7 +29,10 @@ const everywhere = ['-c', 'core.fsmonitor=false', '-c', 'core.quotePath=false']
 const withoutPrograms = [
   ...withoutHooks,
   // The repository names the program that makes and checks signatures, and one within it has settings of its own.
-  ...['-c', 'log.showSignature=false', '-c', 'commit.gpgSign=false', '-c', 'diff.submodule=short'],
+  ...['-c', 'log.showSignature=false', '-c', 'format.pretty=medium', '-c', 'commit.gpgSign=false'],
+  ...['-c', 'diff.submodule=short'],
+  // Git tidies up after a commit, and newer ones ask a program what may go.
+  ...['-c', 'maintenance.auto=false'],
 ]
 
 /** Else a look at what has changed locks the index, and the person's own `git commit` fails at that moment. */
@@ -39,25 +48,24 @@ const patchMakers = ['diff', 'log', 'show']
 /** To tell whether a repository within this one has changed, git would obey that one's settings. */
 const lookers = ['status', 'diff', 'diff-files', 'diff-index']
 
-/** With this setting a working tree has a file of settings beside the repository's. */
-const treeSetting = 'extensions.worktreeconfig'
+interface Setting {
+  readonly name: string
+  readonly value: string
+}
 
-const ownFilters = [
-  String.raw`filter\..*\.(clean|smudge|process|required)`,
-  String.raw`merge\..*\.driver`,
-  String.raw`lfs\.extension\..*`,
-  treeSetting,
-]
+/**
+ * How git is asked for all settings that it obeys in a folder. What is included depends on all others, so the repository's
+ * own can't be asked for alone.
+ */
+export const settingsQuestion: readonly string[] = ['config', '--list', '--show-scope', '-z']
 
-/** How git is asked for the filters that a repository brings along, and for what they would start. */
-export const ownFiltersQuestion = (file: '--local' | '--worktree'): string[] => [
-  ...['config', file, '--includes', '-z'],
-  ...['--get-regexp', `^(${ownFilters.join('|')})$`],
-]
-
-/** Whether the answer for the repository isn't all: the question has to be put for the working tree, too. */
-export const hasTreeSettings = (answer: string): boolean =>
-  answer.split('\0').some((setting) => setting.split('\n', 1)[0] === treeSetting)
+/** Of the answer, all but the person's own settings. */
+function settingsOfRepository(answer: string): Setting[] {
+  const settings = answer.matchAll(/(\w+)\0([^\n\0]*)\n?([^\0]*)\0/gy)
+  return [...settings].flatMap(([, scope = '', name = '', value = '']) =>
+    /^(?:system|global|command)$/.test(scope) ? [] : { name, value },
+  )
+}
 
 /** As git-lfs writes it where it is installed for one repository alone. */
 const filterOfLfs: Readonly<Record<string, string>> = {
@@ -67,18 +75,21 @@ const filterOfLfs: Readonly<Record<string, string>> = {
   'filter.lfs.required': 'true',
 }
 
-/** The names of those settings in an answer that may run any program. */
-export function foreignFilters(answer: string): string[] {
-  const settings = answer
-    .split('\0')
-    .filter(Boolean)
-    .map((setting) => ({ name: setting.split('\n', 1)[0]!, value: setting.slice(setting.indexOf('\n') + 1) }))
-    .filter(({ name }) => name !== treeSetting)
+const filterOrDriver = /^(?:filter\..*\.(?:clean|smudge|process|required)|merge\..*\.driver)$/s
+
+/** The names of those settings by which git would start any program for a file. */
+function foreignFilters(settings: readonly Setting[]): string[] {
+  const foreign = settings.filter(({ name, value }) => filterOrDriver.test(name) && filterOfLfs[name] !== value)
   // Its extensions are programs, too.
-  const isExtended = settings.some(({ name }) => name.startsWith('lfs.'))
-  const foreign = settings.filter(({ name, value }) => !name.startsWith('lfs.') && filterOfLfs[name] !== value)
+  const isExtended = settings.some(({ name }) => name.startsWith('lfs.extension.'))
   return [...foreign.map(({ name }) => name), ...(isExtended ? Object.keys(filterOfLfs) : [])]
 }
+
+/** A driver merges as git does without one; for want of a filter git would fail where it is required. */
+const withoutFilter = (name: string): string[] =>
+  name.startsWith('merge.')
+    ? ['-c', `${name}=git merge-file %A %O %B`]
+    : ['-c', `${name}=`, '-c', name.replace(/[^.]*$/, 'required=false')]
 
 const commandPlace = (args: readonly string[]): number =>
   args.findIndex((arg, place) => !arg.startsWith('-') && !['-c', '-C'].includes(args[place - 1] ?? ''))
@@ -88,20 +99,24 @@ export const opensFiles = (args: readonly string[]): boolean => !openNoFile.incl
 /** The arguments of a command for a repository that may start what it names. */
 export const trustingGit = (args: readonly string[]): string[] => [...everywhere, ...args]
 
-/** The arguments of a command for any other. Nothing if the repository names a filter that can't be left out. */
-export function harmlessGit(args: readonly string[], foreign: readonly string[]): string[] | undefined {
-  // Git would take the name to end there.
-  if (foreign.some((name) => name.includes('='))) return
+/**
+ * The arguments of a command for any other, which has given this answer to `settingsQuestion`. Nothing if it names a filter
+ * that can't be left out.
+ */
+export function harmlessGit(args: readonly string[], answer: string): string[] | undefined {
   const place = commandPlace(args)
-  const command = args[place] ?? ''
-  const filters = foreign.flatMap((name) => {
-    const required = `${name.slice(0, name.lastIndexOf('.'))}.required`
-    return [...(name === required ? [] : ['-c', `${name}=`]), '-c', `${required}=false`]
-  })
+  const [command = '', subcommand] = args.slice(place)
+  const settings = settingsOfRepository(answer)
+  const foreign = foreignFilters(settings)
+  // Git would take such a name to end at the "=". One that isn't in UTF-8 can't be written at all.
+  if (foreign.some((name) => /[=\uFFFD]/.test(name))) return
+  // Settings may be included for the new working tree alone.
+  const hasConditions = settings.some(({ name }) => name.startsWith('includeif.'))
+  if (hasConditions && command === 'worktree' && subcommand === 'add') return
   const flags = [
     ...(patchMakers.includes(command) ? ['--no-ext-diff', '--no-textconv'] : []),
     ...(lookers.includes(command) ? ['--ignore-submodules=dirty'] : []),
   ]
-  const own = [...everywhere, ...withoutPrograms, ...withoutLock, ...filters]
+  const own = [...everywhere, ...withoutPrograms, ...withoutLock, ...foreign.flatMap(withoutFilter)]
   return [...own, ...args.slice(0, place + 1), ...flags, ...args.slice(place + 1)]
 }

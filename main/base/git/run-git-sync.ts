@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process'
-import { foreignFilters, harmlessEnv, harmlessGit, hasTreeSettings, ownFiltersQuestion } from './harmless-git.ts'
+import { harmlessEnv, harmlessGit, settingsQuestion } from './harmless-git.ts'
 
 const patienceMs = 60_000
 
@@ -15,11 +15,9 @@ export function runGitSync(folder: string, args: readonly string[], maxBuffer: n
       windowsHide: true,
       stdio: ['ignore', 'pipe', 'ignore'],
     })
-  const ofRepository = ask(ownFiltersQuestion('--local'))
-  const ofTree = hasTreeSettings(ofRepository.stdout ?? '') ? ask(ownFiltersQuestion('--worktree')) : undefined
-  // Without an answer git could run them.
-  if (ofRepository.status === null || ofTree?.status === null) return
-  const harmless = harmlessGit(args, foreignFilters(ofRepository.stdout + (ofTree?.stdout ?? '')))
+  const asked = ask(settingsQuestion)
+  // Without an answer git could run what they name.
+  const harmless = asked.status === 0 ? harmlessGit(args, asked.stdout) : undefined
   const { status, stdout } = harmless ? ask(harmless) : { status: null, stdout: '' }
   return status === 0 ? stdout : undefined
 }

@@ -135,14 +135,34 @@ describe('secrets', () => {
   test('are only kept sealed, and only read with the keyring', () => {
     const store = openDesktopStore(newFile())
     expect(() => store.setSecret('token', 'abc', locked)).toThrow(/^Desktop secret encryption unavailable: /)
-    expect(store.hasSecret('token')).toBe(false)
+    expect(store.getSecret('token', open)).toBeNull()
 
     store.setSecret('token', 'abc', open)
     expect(() => store.setSecret('token', 'new', locked)).toThrow()
     expect([store.getSecret(' token ', open), store.getSecret('token', locked)]).toEqual(['abc', null])
-    expect(store.hasSecret('token')).toBe(true)
     store.deleteSecret('token')
     expect(store.getSecret('token', open)).toBeNull()
+  })
+
+  test('of one name belong each to its keyring', () => {
+    const keyring = (mark: string): SecretCipher => ({
+      isEncryptionAvailable: () => true,
+      encryptString: (text) => Buffer.from(mark + text),
+      decryptString(bytes) {
+        if (!bytes.toString().startsWith(mark)) throw new Error('Another keyring has sealed it.')
+        return bytes.toString().slice(mark.length)
+      },
+    })
+    const [source, installed] = [keyring('a'), keyring('b')]
+    const store = openDesktopStore(newFile())
+    store.setSecret('token', 'first', source)
+    expect(store.getSecret('token', installed)).toBeNull()
+    for (const secret of ['second', 'third']) store.setSecret('token', secret, installed)
+    expect([store.getSecret('token', source), store.getSecret('token', installed)]).toEqual(['first', 'third'])
+    store.deleteSecret('token', installed)
+    expect([store.getSecret('token', source), store.getSecret('token', installed)]).toEqual(['first', null])
+    store.deleteSecret('token', locked)
+    expect(store.getSecret('token', source)).toBeNull()
   })
 
   test('that an earlier version kept as they are get sealed when they are read', () => {

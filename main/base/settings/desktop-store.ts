@@ -30,6 +30,7 @@ export interface WorkspaceState {
 export type SecretCipher = Pick<StringCipher, 'isEncryptionAvailable' | 'encryptString' | 'decryptString'>
 
 const listedFolders = 8
+const mostOtherKeyrings = 3
 
 let processStore: DesktopStore | undefined
 
@@ -172,13 +173,14 @@ export class DesktopStore {
 
   /** Null also for a secret that the keyring doesn't open now. */
   getSecret(name: string, cipher?: SecretCipher): string | null {
-    const stored = recordOf(this.#read(secretKey(name)))
-    const payload = textOf(stored?.payload)
-    if (!payload) return null
-    const bytes = Buffer.from(payload, 'base64')
-    if (stored?.mode === 'plain') return this.#sealPlainSecret(name, bytes.toString(), cipher)
-    if (stored?.mode !== 'encrypted' || !cipher?.isEncryptionAvailable()) return null
-    return attempt('decrypt-secret', () => cipher.decryptString(bytes)) ?? null
+    const [plain] = this.#storedSecrets(name, 'plain')
+    if (plain) return this.#sealPlainSecret(name, Buffer.from(plain, 'base64').toString(), cipher)
+    if (!cipher?.isEncryptionAvailable()) return null
+    for (const sealed of this.#storedSecrets(name, 'encrypted')) {
+      const secret = unseal(sealed, cipher)
+      if (secret !== undefined) return secret
+    }
+    return null
   }
 
   /** Fails when the secret can't be kept safely, or not at all. */
@@ -189,20 +191,36 @@ export class DesktopStore {
         "Desktop secret encryption unavailable: the system's keyring can't be used, so nothing was stored.",
       )
     }
-    const payload = Buffer.from(cipher.encryptString(secret)).toString('base64')
-    this.#file.write(secretKey(name), { v: 1, mode: 'encrypted', payload })
+    const sealed = Buffer.from(cipher.encryptString(secret)).toString('base64')
+    this.#keepSealed(name, [sealed, ...this.#sealedByOthers(name, cipher)])
   }
 
-  hasSecret(name: string): boolean {
-    return Boolean(textOf(recordOf(this.#read(secretKey(name)))?.payload))
-  }
-
-  deleteSecret(name: string): void {
-    attempt('delete-secret', () => this.#file.remove(secretKey(name)))
+  /** Without the keyring nobody can tell whose it is, and all that bears the name goes. */
+  deleteSecret(name: string, cipher?: SecretCipher): void {
+    const others = cipher?.isEncryptionAvailable() ? this.#sealedByOthers(name, cipher) : []
+    attempt('delete-secret', () => this.#keepSealed(name, others))
   }
 
   close(): void {
     attempt('close', () => this.#file.close())
+  }
+
+  /** As they are stored, the newest first. */
+  #storedSecrets(name: string, mode: 'plain' | 'encrypted'): string[] {
+    const stored = recordOf(this.#read(secretKey(name)))
+    if (stored?.mode !== mode) return []
+    return [textOf(stored.payload) ?? '', ...listOf(stored.others, textOf)].filter(Boolean)
+  }
+
+  /** A program run from its source has another keyring than the installed one. Each keeps its own secret of a name. */
+  #sealedByOthers(name: string, cipher: SecretCipher): string[] {
+    return this.#storedSecrets(name, 'encrypted').filter((sealed) => unseal(sealed, cipher) === undefined)
+  }
+
+  #keepSealed(name: string, [payload, ...others]: readonly string[]) {
+    const more = others.length > 0 && { others: others.slice(0, mostOtherKeyrings) }
+    if (payload) this.#file.write(secretKey(name), { v: 1, mode: 'encrypted', payload, ...more })
+    else this.#file.remove(secretKey(name))
   }
 
   /** Earlier versions could store a secret as it is. */
@@ -236,6 +254,10 @@ export class DesktopStore {
     return isWritten ?? false
   }
 }
+
+/** Nothing if another keyring has sealed it. */
+const unseal = (sealed: string, cipher: SecretCipher): string | undefined =>
+  attempt('decrypt-secret', () => cipher.decryptString(Buffer.from(sealed, 'base64')))
 
 const secretKey = (name: string) => `secret.${name.trim()}`
 

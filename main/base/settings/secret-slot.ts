@@ -13,6 +13,6 @@ export function secretSlot(store: DesktopStore, name: string, cipher: SecretCiph
   return {
     load: () => store.getSecret(name, cipher),
     save: (secret) => store.setSecret(name, secret, cipher),
-    clear: () => store.deleteSecret(name),
+    clear: () => store.deleteSecret(name, cipher),
   }
 }

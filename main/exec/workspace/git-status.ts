@@ -2,7 +2,7 @@ import { lstat } from 'node:fs/promises'
 import path from 'node:path'
 import type { GitFileChange, GitFileStatus, GitStatusSnapshot } from '#shared/contracts/git.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
-import { runGit } from '../../base/git/git.ts'
+import { type GitResult, runGit } from '../../base/git/git.ts'
 import { linesOf, readSmallText } from './workspace-file.ts'
 
 const listedFiles = 250
@@ -18,16 +18,17 @@ export async function readGitStatus(cwd: string): Promise<GitStatusSnapshot> {
   const git = (...args: string[]) => runGit(cwd, ['--no-optional-locks', ...args], { timeoutMs: patience })
   const place = await git('rev-parse', '--is-inside-work-tree', '--show-prefix')
   const [isInside, prefix = ''] = place.stdout.split('\n')
-  if (!place.ok || isInside !== 'true') {
-    const nothing = { isGitRepo: false, cwd, branch: '', totalAdditions: 0, totalDeletions: 0, files: [] }
-    return place.stderr.includes('safe.directory') ? { ...nothing, refusal: place.stderr.split('\n')[0] } : nothing
-  }
+  const nothing = { isGitRepo: false, cwd, branch: '', totalAdditions: 0, totalDeletions: 0, files: [] }
+  const refused = ({ stderr }: GitResult) => ({ ...nothing, refusal: stderr.split('\n')[0] })
+  if (!place.ok || isInside !== 'true') return place.stderr.includes('safe.directory') ? refused(place) : nothing
   const [head, status, ...counts] = await Promise.all([
     git('rev-parse', '--abbrev-ref', 'HEAD'),
     git('status', '--porcelain=v1', '-z', '-unormal'),
     git('diff', '--numstat', '-z'),
     git('diff', '--cached', '--numstat', '-z'),
   ])
+  // Else it would seem that nothing has changed. Of too many changes the first are there.
+  if (!status.ok && !status.stdout) return refused(status)
   const lines = parseLineCounts(counts.filter(({ ok }) => ok).map(({ stdout }) => stdout))
   const entries = (await withNewFiles(cwd, parseStatus(status.stdout))).map(({ file, ...change }): GitFileChange => {
     return { path: seenFrom(prefix, file), ...change, additions: 0, deletions: 0, ...lines.get(file) }

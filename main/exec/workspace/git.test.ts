@@ -73,6 +73,10 @@ test('lists what has changed, as it is called from the working folder', async ()
   ])
   expect(status.files.at(-1)?.isDirectory).toBe(true)
   expect(await readGitStatus(root)).toMatchObject({ isGitRepo: false, branch: '', files: [] })
+  // No argument of git can leave out a filter with such a name.
+  await git('config', 'filter.a=b.clean', 'touch a')
+  const refusal = 'The repository names a filter that git would run.'
+  expect(await readGitStatus(repository)).toMatchObject({ isGitRepo: false, refusal, files: [] })
 })
 
 test('shows how a file has changed', async () => {

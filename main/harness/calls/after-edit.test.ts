@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
@@ -33,6 +34,12 @@ test.each([
   const note = await checkEditIntegrity(await folderWith({ [name]: text }), name)
   if (warning === undefined) expect(note).toBeUndefined()
   else expect(note).toContain(warning)
+})
+
+test("a check runs no module of the project in the place of Python's own", async () => {
+  const folder = await folderWith({ 'a.py': 'if a\n', 'ast.py': 'open("ran", "w")' })
+  expect(await checkEditIntegrity(folder, 'a.py')).toContain('SyntaxError')
+  expect(existsSync(path.join(folder, 'ran'))).toBe(false)
 })
 
 const was = '-export function parseHeader(text) {'

@@ -104,7 +104,7 @@ export async function readSmall(file: string, largest: number): Promise<string |
 function pythonError(file: string, cwd: string): Promise<string | undefined> {
   const options = { cwd, timeout: limitMs, maxBuffer: 8192 }
   return new Promise((resolve) => {
-    const child = execFile('python3', ['-c', pythonCheck, file], options, (error, output, errors) => {
+    const child = execFile('python3', ['-I', '-c', pythonCheck, file], options, (error, output, errors) => {
       const hasRefused = typeof error?.code === 'number' && !error.killed
       resolve(hasRefused ? `${output} ${errors}`.replace(/\s+/g, ' ').trim() : undefined)
     })

@@ -14,9 +14,7 @@ export const silentMessages: Readonly<Record<SilentMethod, Handler>> = {
     windowBus.pushEventToWeb({ kind: 'update', ...updater.currentUpdateState() })
   },
   checkForUpdate: ({ updater }) => updater.requestUpdateCheck(),
-  applyUpdate({ engine, updater }) {
-    if (!engine.isTurnActive()) updater.applyPendingUpdate()
-  },
+  applyUpdate: ({ updater }) => updater.applyPendingUpdate(),
 
   getAuth({ authCoordinator, authVerified, engine, localOnlyMode }) {
     if (authVerified || localOnlyMode) {

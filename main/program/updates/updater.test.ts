@@ -88,6 +88,15 @@ test('nobody is asked to restart while an agent works, or restarts one that work
   expect(seen).toEqual(['works', 'rests', 'says yes', 'works', 'works', 'rests', 'says yes', 'rests'])
 })
 
+test('a newer version that a person wants while an agent works is loaded, and nothing restarts', () => {
+  const { updater, releases, states, quitAndInstall } = setUp({ isPackaged: true, isAgentAtWork: () => true })
+  updater.applyPendingUpdate()
+  expect(states.at(-1)).toMatchObject({ status: 'checking' })
+  releases.emit('downloaded', '1.1.0')
+  updater.applyPendingUpdate()
+  expect(quitAndInstall).not.toHaveBeenCalled()
+})
+
 test.for([
   ['ENOTFOUND', { status: 'error', detail: 'Unable to reach update server.' }],
   ['Cannot find channel', { status: 'up_to_date', detail: '' }],

@@ -89,12 +89,11 @@ export class Updater {
     if (isPackaged) this.#checkReleases()
   }
 
+  /** A person wants the newer version. While an agent works it is only loaded: the question comes after the work. */
   applyPendingUpdate(): void {
     if (!this.#options.isPackaged) return
-    if (this.#isDownloaded) {
-      this.#quitScope = 'restart'
-      this.#options.shellUpdater.quitAndInstall()
-    } else this.requestUpdateCheck()
+    if (this.#isDownloaded && !this.#options.isAgentAtWork()) this.#restart()
+    else this.requestUpdateCheck()
   }
 
   /** For what outlives the program: whether it will be back at once. */
@@ -143,10 +142,15 @@ export class Updater {
         while (isAgentAtWork()) await wait(restInterval, undefined, { ref: false })
         if (!(await confirmRestart(version))) return
       } while (isAgentAtWork())
-      this.applyPendingUpdate()
+      this.#restart()
     } catch (error) {
       logNonFatalError('desktop/updater', error, 'offer-restart')
     }
+  }
+
+  #restart() {
+    this.#quitScope = 'restart'
+    this.#options.shellUpdater.quitAndInstall()
   }
 
   #checkReleases() {
