@@ -1,15 +1,6 @@
+import { CodeNames, lastOf } from './code-names.ts'
 import { type Token, tokensOf } from './code-tokens.ts'
-import {
-  combined,
-  isHidden,
-  itemsOf,
-  limited,
-  listsOf,
-  partOf,
-  resultOf,
-  shortened,
-  type Value,
-} from './code-values.ts'
+import { combined, isHidden, itemsOf, listsOf, partOf, resultOf, shortened, type Value } from './code-values.ts'
 import { unknown } from './fillings.ts'
 
 export interface Argument {
@@ -40,28 +31,15 @@ export function callsIn(code: string, given: readonly string[] = []): readonly C
   if (!tokens) return
   const isSparing = tokens.some(({ kind, text }) => kind !== 'text' && sparing.includes(text))
   const endings = new Map()
-  const read = (earlier: Names): Memory => {
-    const memory = { earlier, names: new Map(), functions: new Map(), calls: [], endings, isSparing }
-    new CodeReader(tokens, memory).readAll()
-    return memory
+  const read = (earlier: ReadonlyMap<string, readonly Value[]>) => {
+    const names = new CodeNames(earlier, isSparing ? undefined : endings)
+    const calls: CodeCall[] = []
+    new CodeReader(tokens, names, calls).readAll()
+    return { calls, names }
   }
-  const start: Names = new Map([['argv', [given]]])
+  const start = new Map([['argv', [given]]])
   // Some names stand before what gives them a text: `[remove(a) for a in files]`.
-  return read(new Map([...start, ...read(start).names])).calls
-}
-
-type Names = ReadonlyMap<string, readonly Value[]>
-
-interface Memory {
-  /** From the first time that the code was read. */
-  readonly earlier: Names
-  readonly names: Map<string, readonly Value[]>
-  /** Those of the code itself, with the names of their arguments. */
-  readonly functions: Map<string, readonly string[]>
-  readonly calls: CodeCall[]
-  /** With what names of files end, where the code asks: `if (a.endsWith('.tmp'))`. */
-  readonly endings: Map<string, readonly string[]>
-  readonly isSparing: boolean
+  return read(new Map([...start, ...read(start).names.known])).calls
 }
 
 const [deepest, mostCalls, mostNames, mostFilled] = [60, 2000, 6, 30]
@@ -85,7 +63,8 @@ const aroundNames = ['const', 'let', 'var', 'my', 'await', ',', '(', ')', '[', '
 
 class CodeReader {
   readonly #tokens: readonly Token[]
-  readonly #memory: Memory
+  readonly #names: CodeNames
+  readonly #calls: CodeCall[]
   #at = 0
   #depth: number
   /** What stood last in braces: `{ a: 'b' }`. */
@@ -93,9 +72,10 @@ class CodeReader {
   /** What was read last, without what stands before its dots. */
   #name = ''
 
-  constructor(tokens: readonly Token[], memory: Memory, depth = 0) {
+  constructor(tokens: readonly Token[], names: CodeNames, calls: CodeCall[], depth = 0) {
     this.#tokens = tokens
-    this.#memory = memory
+    this.#names = names
+    this.#calls = calls
     this.#depth = depth
   }
 
@@ -175,7 +155,7 @@ class CodeReader {
         this.#at++
         if (loops.includes(text)) this.#readLoop()
         else if (text === 'as')
-          this.#give([this.#textAt(), ...(this.#isSign('=>', 1) ? [this.#textAt(2)] : [])], itemsOf(values))
+          this.#names.give([this.#textAt(), ...(this.#isSign('=>', 1) ? [this.#textAt(2)] : [])], itemsOf(values))
         else if (definitions.includes(text)) this.#readDefinition()
         sign = ''
         continue
@@ -208,29 +188,13 @@ class CodeReader {
 
   #assign(named: readonly string[], sign: string): readonly Value[] {
     const parameters = this.#parametersAhead()
-    if (parameters) this.#memory.functions.set(named.at(-1) ?? '', parameters)
+    if (parameters) this.#names.define(named.at(-1) ?? '', parameters)
     while (this.#take('\n'));
     const values = this.#readValue()
     const isAdded = sign === '+=' || sign === '.='
-    for (const name of named) this.#give([name], isAdded ? combined(this.#valuesOf(name), '+', values) : values)
+    for (const name of named)
+      this.#names.give([name], isAdded ? combined(this.#names.valuesOf(name), '+', values) : values)
     return values
-  }
-
-  #give(names: readonly string[], values: readonly Value[]): void {
-    const { names: known } = this.#memory
-    if (values.length > 0) for (const name of names) known.set(name, limited([...(known.get(name) ?? []), ...values]))
-  }
-
-  #valuesOf(name: string): readonly Value[] {
-    const { earlier, endings, names } = this.#memory
-    if (/^(?:stdin|STDIN)$/.test(name)) return [unknown]
-    if (name === '__dirname') return ['.']
-    const wanted = name === 'ARGV' ? 'argv' : name
-    const values = names.get(wanted) ?? earlier.get(wanted) ?? []
-    const chosen = endings.get(wanted) ?? ['']
-    return values.flatMap((value) =>
-      typeof value === 'string' && value.endsWith('*') ? chosen.map((ending) => value + ending) : [value],
-    )
   }
 
   /** `(a, b) =>`, `a =>`, `function (a)` */
@@ -265,7 +229,7 @@ class CodeReader {
     const values = isList ? this.#readOperand() : this.#readValue()
     const [only] = values.length === 1 ? values : []
     const isEach = names.length > 1 && Array.isArray(only) && only.length === names.length
-    for (const [index, name] of names.entries()) this.#give([name], isEach ? [only[index]!] : itemsOf(values))
+    for (const [index, name] of names.entries()) this.#names.give([name], isEach ? [only[index]!] : itemsOf(values))
   }
 
   /** `def a(b, c=1)` */
@@ -275,7 +239,7 @@ class CodeReader {
     const names: string[] = []
     for (this.#at++; names.length < mostNames && !/^[)\n{]?$/.test(this.#textAt()); this.#at++)
       if (this.#isSign('(') || this.#isSign(',')) names.push(this.#textAt(1))
-    this.#memory.functions.set(
+    this.#names.define(
       name,
       names.filter((each) => each !== 'self'),
     )
@@ -284,7 +248,7 @@ class CodeReader {
   #readOperand(): readonly Value[] {
     const token = this.#tokens[this.#at++]!
     this.#name = ''
-    if (token.kind === 'word') return this.#readMore(token.text, this.#valuesOf(token.text))
+    if (token.kind === 'word') return this.#readMore(token.text, this.#names.valuesOf(token.text))
     if (token.kind === 'text') {
       let values = this.#filled(token)
       while (this.#tokens[this.#at]?.kind === 'text')
@@ -312,7 +276,7 @@ class CodeReader {
       const isLoop = loops.includes(this.#textAt())
       this.#entries = []
       const values = this.#readValue()
-      if (name) this.#give([name], values)
+      if (name) this.#names.give([name], values)
       const called = this.#functionSince(start)
       if (!isLoop && this.#at > start)
         args.push({ ...(name && { name }), values, ...(called && { called }) }, ...this.#entries)
@@ -349,11 +313,11 @@ class CodeReader {
         values = this.#propertyOf(name, member, values)
         // `files.each do |a|`, `files.each { |a|`
         if (loopCall.test(member) && ['do', '{'].includes(this.#textAt()) && this.#isSign('|', 1))
-          this.#give([this.#textAt(2)], itemsOf(on))
+          this.#names.give([this.#textAt(2)], itemsOf(on))
       } else if (this.#isSign('(') && name) {
         this.#at++
         const parameters = loopCall.test(lastOf(name)) ? this.#parametersAhead() : undefined
-        if (parameters) this.#give(parameters.slice(0, 1), itemsOf(on))
+        if (parameters) this.#names.give(parameters.slice(0, 1), itemsOf(on))
         values = this.#call(name, on, this.#readArguments(')'))
         on = []
       } else if ((this.#isSign('[') && !token.isApart) || (this.#isSign('{') && name === 'ENV')) {
@@ -379,23 +343,20 @@ class CodeReader {
   }
 
   #propertyOf(name: string, member: string, values: readonly Value[]): readonly Value[] {
-    if (/^(?:stdin|STDIN|argv)$/.test(member) || /^(?:self|this)\.\w+$/.test(name)) return this.#valuesOf(member)
+    if (/^(?:stdin|STDIN|argv)$/.test(member) || /^(?:self|this)\.\w+$/.test(name)) return this.#names.valuesOf(member)
     if (/\benv\.HOME$|^Dir\.home$/.test(name)) return ['~']
     return isHidden(values) ? [unknown] : partOf(member, values)
   }
 
   #call(name: string, on: readonly Value[], others: readonly Argument[]): readonly Value[] {
-    const { calls, endings, functions, isSparing, names } = this.#memory
     const args = on.length > 0 ? [{ values: on }, ...others] : others
-    if (calls.length < mostCalls) calls.push({ name, args })
+    if (this.#calls.length < mostCalls) this.#calls.push({ name, args })
+    this.#names.learnFrom(
+      name,
+      others.map(({ values }) => values),
+    )
     const last = lastOf(name)
-    for (const [index, parameter] of (functions.get(last) ?? []).entries())
-      this.#give([parameter], others[index]?.values ?? [])
-    const list = lastOf(name.slice(0, -last.length - 1))
-    if (/^(?:append|push)$/.test(last) && names.has(list))
-      names.set(list, listsOf([names.get(list)!, ...others.map(({ values }) => values)]))
     if (loopCall.test(last)) this.#callEach(args)
-    if (/^ends_?with$/i.test(last) && !isSparing) endings.set(name.split('.', 1)[0]!, others.flatMap(textsOf))
     const given = args.filter((arg) => !arg.name).map((arg) => arg.values)
     return args.some(({ values }) => isHidden(values)) ? [unknown] : resultOf(last, on.length > 0, given)
   }
@@ -417,7 +378,7 @@ class CodeReader {
       (before, part, index) => {
         if (index % 2 === 0) return combined(before, '+', [part])
         const isName = /^\w+$/.test(part)
-        const values = isName ? this.#valuesOf(part) : this.#readWithin(part)
+        const values = isName ? this.#names.valuesOf(part) : this.#readWithin(part)
         return combined(before, '+', isFilled || values.length > 0 ? values : [`$${part}`])
       },
       [''],
@@ -425,9 +386,8 @@ class CodeReader {
   }
 
   #readWithin(code: string): readonly Value[] {
-    return this.#depth > deepest ? [] : new CodeReader(tokensOf(code) ?? [], this.#memory, this.#depth + 1).readAll()
+    return this.#depth > deepest
+      ? []
+      : new CodeReader(tokensOf(code) ?? [], this.#names, this.#calls, this.#depth + 1).readAll()
   }
 }
-
-const textsOf = ({ values }: Argument): readonly string[] => values.flat()
-const lastOf = (name: string) => name.slice(name.lastIndexOf('.') + 1)

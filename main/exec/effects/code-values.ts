@@ -1,5 +1,6 @@
 import path from 'node:path'
 import { isFilledIn, unknown } from './fillings.ts'
+import { anyBelow } from './found-names.ts'
 
 /** One text, or a list of them, as code gives it to a call. */
 export type Value = string | readonly string[]
@@ -14,9 +15,11 @@ const [mostValues, mostItems, longestText] = [30, 500, 500]
 export function limited(values: readonly Value[]): readonly Value[] {
   const all = [...new Set(values)]
   if (all.length <= mostValues) return all
-  return all.toSorted((one, other) => Number(leadsAway(other)) - Number(leadsAway(one))).slice(0, mostValues)
+  const byWay = Map.groupBy(all, leadsAway)
+  return [...(byWay.get(true) ?? []), ...(byWay.get(false) ?? [])].slice(0, mostValues)
 }
-const leadsAway = (value: Value) => [value].flat().some((text) => /^[~/]|\.\./.test(text))
+const leadsAway = (value: Value): boolean =>
+  typeof value === 'string' ? /^[~/]|\.\./.test(value) : value.some(leadsAway)
 
 export const itemsOf = (values: readonly Value[] = []): readonly Value[] => limited(values.flat())
 
@@ -61,7 +64,6 @@ const finds = /^(?:r?i?glob(?:Sync)?|sync)$/
 const namesFiles = /^(?:listdir|readdir(?:Sync)?|children|each_child)$/
 const handsOn =
   /^(?:expand\w*|abspath|realpath|normpath|normalize|fspath|absolute|as_posix|str|String|toString|URL|fileURLToPath|sorted|list|tuple|set|reversed|enumerate|zip|from|entries|strip|trim|chomp|quote)$/
-const allWithin = '**/*'
 
 const textsIn = (values: readonly Value[]) => values.filter((value) => typeof value === 'string')
 const withEnding = (file: string, ending: string) =>
@@ -101,10 +103,10 @@ export function resultOf(name: string, isOnText: boolean, given: readonly (reado
   if (name === 'format')
     return first.map((text) => (typeof text === 'string' ? text.replace(/\{[^{}]*\}/g, gap) : text))
   if (name === 'walk')
-    return first.flatMap((folder) => (typeof folder === 'string' ? [[folder, allWithin, allWithin]] : []))
-  if (namesFiles.test(name)) return [[allWithin]]
+    return first.flatMap((folder) => (typeof folder === 'string' ? [[folder, anyBelow, anyBelow]] : []))
+  if (namesFiles.test(name)) return [[anyBelow]]
   // `list.files` of R is asked for whole paths before they are deleted.
-  if (/^(?:scandir|iterdir|files)$/.test(name)) return listsOf([combined(first, '/', [allWithin])])
+  if (/^(?:scandir|iterdir|files)$/.test(name)) return listsOf([combined(first, '/', [anyBelow])])
   if (name === 'with_suffix')
     return textsIn(first).flatMap((text) => textsIn(second).map((end) => withEnding(text, end)))
   if (name === 'splitext') return textsIn(first).map((text) => [withEnding(text, ''), path.posix.extname(text)])

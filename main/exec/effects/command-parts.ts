@@ -1,4 +1,5 @@
 import { filling, fillingOf, found, unknown } from './fillings.ts'
+import { OpenBlocks } from './open-blocks.ts'
 
 /** One command of a line, as the shell would start it. */
 export interface CommandPart {
@@ -37,7 +38,6 @@ export const defining = 'function'
 /** It does nothing with what it gets. */
 export const listing = ':'
 
-const loops = ['for', 'select', 'while', 'until']
 const deepest = 20
 const mostParts = 1000
 
@@ -93,15 +93,7 @@ class LineReader {
   #at = 0
   #command: OpenCommand
   #pending: PendingText[] = []
-  /** Open `case … esac`, whose patterns end with a bracket. */
-  #cases = 0
-  /** Open `{ … }`. */
-  #groups = 0
-  /** Open loops, and the one that has ended last: they read what stands behind `done`. */
-  readonly #loops: OpenCommand[] = []
-  #lastLoop?: OpenCommand
-  /** Where the open blocks of `then`, `do` and the like have begun. */
-  #blocks: readonly number[]
+  readonly #blocks: OpenBlocks<OpenCommand>
   /** Between the brackets of `a=(b c)`, also over several lines. */
   #isList = false
   /** Where the first `&&` or `||` before the present command stands. */
@@ -112,18 +104,18 @@ class LineReader {
     this.#text = text
     this.#parts = parts
     this.#scope = scope
-    this.#blocks = branch
+    this.#blocks = new OpenBlocks(branch)
     this.#command = this.#newCommand()
   }
 
   /** Up to the end of the text, or behind the bracket that closes these commands. */
   readCommands(end = ''): void {
     while (this.#at < this.#text.length) {
-      const isClosing = this.#text[this.#at] === ')' && this.#cases === 0
+      const isClosing = this.#text[this.#at] === ')' && this.#blocks.cases === 0
       if (isClosing && end !== ')') throw new Unreadable()
       if (isClosing) this.#at++
       else this.#readNext()
-      if (isClosing || (end === '}' && this.#groups < 0)) {
+      if (isClosing || (end === '}' && this.#blocks.groups < 0)) {
         this.#endCommand()
         return
       }
@@ -155,7 +147,7 @@ class LineReader {
     // Behind a pattern of `case`.
     if (sign === ')') {
       this.#command = this.#newCommand()
-      this.#changeBlock('else')
+      this.#blocks.change('else', this.#at, this.#command)
     }
     if (sign === '#') this.#at += this.#text.slice(this.#at).search(/\n|$/)
   }
@@ -174,16 +166,16 @@ class LineReader {
   }
 
   get #branch(): readonly number[] {
-    return [...this.#blocks, ...this.#chain]
+    return [...this.#blocks.begun, ...this.#chain]
   }
 
   #addWord(word: string): void {
     const { words } = this.#command
-    if (words.every((each) => leadingWords.includes(each))) this.#changeBlock(word)
+    if (words.every((each) => leadingWords.includes(each))) this.#blocks.change(word, this.#at, this.#command)
     // `for a do`
     if (word === 'do' && words.at(-2) === 'for') {
       this.#endCommand()
-      this.#changeBlock(word)
+      this.#blocks.change(word, this.#at, this.#command)
     }
     // The number of a stream before its redirection.
     if (/^\d+$/.test(word) && /[<>]/.test(this.#text[this.#at] ?? '')) return
@@ -200,18 +192,6 @@ class LineReader {
     inner.readCommands(this.#text[start] === '{' ? '}' : ')')
     this.#at = inner.#at
     this.#command.words = [defining, name, this.#text.slice(start, this.#at)]
-  }
-
-  /** By the first word of a command. */
-  #changeBlock(word: string): void {
-    if (word === 'case') this.#cases++
-    if (word === 'esac') this.#cases--
-    if (word === '{') this.#groups++
-    if (word === '}') this.#groups--
-    if (loops.includes(word)) this.#loops.push(this.#command)
-    if (word === 'done') this.#lastLoop = this.#loops.pop()
-    if (['elif', 'else', 'fi', 'done', 'esac'].includes(word)) this.#blocks = this.#blocks.slice(0, -1)
-    if (['then', 'elif', 'else', 'do', 'case'].includes(word)) this.#blocks = [...this.#blocks, this.#at]
   }
 
   #startsWith(text: string): boolean {
@@ -278,7 +258,7 @@ class LineReader {
     const word = isFile && this.#startsWith(`${sign}(`) ? this.#readInnerFile(sign, 2) : this.#readWord()
     if (this.#at === start) throw new Unreadable()
     const isOfLoop = this.#command.words[0] === 'done' && sign.startsWith('<')
-    const command = (isOfLoop && this.#lastLoop) || this.#command
+    const command = (isOfLoop && this.#blocks.lastLoop) || this.#command
     if (word === innerCommands && sign === '<') command.source ??= this.#parts.at(-1)
     if (sign === '<<' || sign === '<<-') {
       const isPlain = /['"\\]/.test(this.#text.slice(start, this.#at))

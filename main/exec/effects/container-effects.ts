@@ -45,11 +45,12 @@ interface Mount {
 
 const mountsOf = (args: readonly string[]): readonly Mount[] =>
   valuesOf(args, '-v', '--volume', '--mount').flatMap((mount) => {
-    const [first = '', second = ''] = mount.split(':')
+    // On Windows a folder may begin with a drive, as in `C:/Work:/app`.
+    const [, first = mount, second = ''] = /^([a-z]:[\\/][^:]*|[^:]*):([^:]*)/i.exec(mount) ?? []
     const source = /(?:^|,)(?:source|src)=([^,]*)/.exec(mount)?.[1] ?? first
     const target = /(?:^|,)(?:target|destination|dst)=([^,]*)/.exec(mount)?.[1] ?? second
     // Names without a path are volumes of its own.
-    return /[/~.]/.test(source) ? { source, target, isReadOnly: /[:,](?:ro|readonly)\b/.test(mount) } : []
+    return /[/\\~.]/.test(source) ? { source, target, isReadOnly: /[:,](?:ro|readonly)\b/.test(mount) } : []
   })
 
 /** `rm -r /app/a` deletes `./a` if that folder is there as `/app`. */

@@ -1,4 +1,5 @@
 import path from 'node:path'
+import { inputOf, isCodeHidden, standardInput } from './command-input.ts'
 import { type CommandPart, commandParts, defining, innerCommands, textsOf } from './command-parts.ts'
 import { namesServerElsewhere, reachesDatabase } from './database-effects.ts'
 import { endsByName } from './ended-by-name.ts'
@@ -7,12 +8,13 @@ import { filling, fillings, foundAmong, holdsVariable, isFilledIn, isFound, unkn
 import { type Folder, folderAt, perhapsAt } from './folder.ts'
 import { type JudgedEffect, withMoved, writing } from './judged-effect.ts'
 import { LineValues } from './line-values.ts'
-import { type Places, placeInBash, remembering } from './places.ts'
+import { loops } from './open-blocks.ts'
+import { type Places, placeInBash, remembered } from './places.ts'
 import { hasOption, operandsOf, type ProgramCall } from './program-call.ts'
 import { effectsOfProgram } from './program-effects.ts'
 import { effectsOfCode, effectsOfScript, runsCode } from './script-effects.ts'
 import { assignment, partStarter, startsAnother, toolStartedBy } from './started-programs.ts'
-import { nameIn, partSettings, type Surroundings, withSettings } from './surroundings.ts'
+import { nameIn, partSettings, Scopes, type Surroundings, withSettings } from './surroundings.ts'
 
 const longestLine = 100_000
 const mostWords = 1000
@@ -24,7 +26,7 @@ const deepest = 6
 const mostRepeated = [300, 12]
 const longestShown = 120
 /** Of a line with all that it hands to others. Functions that call each other could take for ever. */
-const mostJudged = 5000
+const mostJudged = 3000
 
 const changesDatabase: JudgedEffect = { effect: 'leaves', reason: 'It may change a database on another computer.' }
 const looks: readonly JudgedEffect[] = [{ effect: 'looks' }]
@@ -32,7 +34,7 @@ const unclear: readonly JudgedEffect[] = [{ effect: 'unclear' }]
 
 /** What each command of a line does, also behind other programs, within brackets and within words. */
 export function effectsOfCommand(line: string, cwd: string, around: Places): readonly JudgedEffect[] {
-  const places = { ...around, filesNamed: remembering(around.filesNamed) }
+  const places = remembered(around)
   const folder = folderAt(cwd, places)
   const unset = { variables: new Map(), functions: new Map(), isTold: true, isPlain: true }
   const start = { folder, before: folderAt(undefined, places), ...unset }
@@ -40,7 +42,6 @@ export function effectsOfCommand(line: string, cwd: string, around: Places): rea
   return [...withMoved(new LineJudge(places, start, 0).judge(line)), ...(isElsewhere ? [changesDatabase] : [])]
 }
 
-const repeating = ['for', 'select', 'while', 'until']
 /** What reads a variable or plainly sets it. Where its name is left besides, something else may set it: `printf -v name`. */
 const plainUses = /\$\{?[a-z_]\w*(?!\w|:?=)|(?:^|[;&|(\n])[ \t]*[a-z_]\w*=/gi
 const declarations = ['export', 'local', 'declare', 'readonly', 'typeset']
@@ -51,7 +52,6 @@ const onlyFilling = new RegExp(`^${fillings.source}$`)
 const definesFunction = /\(\s*\)|\bfunction\b/
 /** They print what the shell is to know of them. */
 const setUps = /^(?:(?:conda|mamba) shell\.\w+ hook|brew shellenv|pyenv (?:virtualenv-)?init -.*|direnv export \w+)$/
-const standardInput = ['-', '/dev/stdin']
 const shells = ['sh', 'bash', 'zsh', 'dash', 'ksh', 'fish']
 /** Their commands are written in other languages, or run in another system. */
 const foreignShells = ['cmd', 'powershell', 'pwsh', 'wsl']
@@ -62,13 +62,10 @@ const installed = /(?:node_modules|venv|vendor)\/(?:.*\/)?\.?bin\//
 
 class LineJudge {
   readonly #places: Places
-  readonly #start: Surroundings
   readonly #depth: number
-  readonly #scopes = new Map<string, Surroundings>()
+  readonly #scopes: Scopes
   readonly #judged = new Map<CommandPart, readonly JudgedEffect[]>()
   readonly #values: LineValues
-  /** Variables that were set on a condition, with that. */
-  readonly #doubtful = new Map<string, readonly number[]>()
   readonly #atExit: { readonly line: string; readonly scope: readonly number[] }[] = []
   /** Without plain uses of variables, and with the lines around it. */
   #rest: string
@@ -81,14 +78,14 @@ class LineJudge {
 
   constructor(places: Places, start: Surroundings, depth: number, rest = '', room = { left: mostJudged }) {
     this.#places = places
-    this.#start = start
+    this.#scopes = new Scopes(start)
     this.#depth = depth
     this.#rest = rest
     this.#room = room
     this.#values = new LineValues({
       places,
       parts: () => this.#parts,
-      surroundings: (scope) => this.#surroundings(scope),
+      scopes: this.#scopes,
       effectsOf: (part) => this.#judged.get(part) ?? this.#judgeAll([part]),
       mentions: (variable) => this.#rest.includes(variable),
     })
@@ -104,12 +101,12 @@ class LineJudge {
       this.#round++
       this.#judgeAll(this.#repeated)
     }
-    const atExit = this.#atExit.flatMap(({ line: last, scope }) => this.#judgeLine(last, this.#surroundings(scope)))
+    const atExit = this.#atExit.flatMap(({ line: last, scope }) => this.#judgeLine(last, this.#scopes.at(scope)))
     return [...[...this.#judged.values()].flat(), ...atExit]
   }
 
   get #repeated(): readonly CommandPart[] {
-    const first = this.#parts.findIndex(({ words }) => words.some((word) => repeating.includes(word)))
+    const first = this.#parts.findIndex(({ words }) => words.some((word) => loops.includes(word)))
     return first < 0 ? [] : this.#parts.slice(first)
   }
 
@@ -122,41 +119,21 @@ class LineJudge {
     })
   }
 
-  #surroundings(scope: readonly number[]): Surroundings {
-    return this.#scopes.get(scope.join()) ?? (scope.length > 1 ? this.#surroundings(scope.slice(0, -1)) : this.#start)
-  }
-
-  /** For the commands behind this one, within the same brackets. */
-  #keep({ scope }: CommandPart, changed: Partial<Surroundings>): void {
-    this.#scopes.set(scope.join(), { ...this.#surroundings(scope), ...changed })
-  }
-
-  /** What was set on a condition may be something else for a command that runs anyway. */
-  #leaveBranches(part: CommandPart): void {
-    for (const [name, branch] of this.#doubtful) {
-      if (branch.every((condition, depth) => part.branch[depth] === condition)) continue
-      this.#doubtful.delete(name)
-      this.#keep(part, { variables: new Map([...this.#surroundings(part.scope).variables, [name, unknown]]) })
-    }
-  }
-
   /** Where the value from before lies in the project, too, it doesn't matter which of them holds. */
-  #noteBranch({ branch }: CommandPart, settings: readonly string[], around: Surroundings): void {
+  #noteBranch(part: CommandPart, settings: readonly string[], around: Surroundings): void {
     for (const name of settings.map(nameIn)) {
       const before = this.#values.valueOf(name, around)
-      const isHarmless = before !== '' && around.folder.kindOf(before) === 'own'
-      if (branch.length > 0 && !isHarmless) this.#doubtful.set(name, branch)
-      else this.#doubtful.delete(name)
+      this.#scopes.noteCondition(part, name, before === '' || around.folder.kindOf(before) !== 'own')
     }
   }
 
   #judgePart(part: CommandPart): readonly JudgedEffect[] {
     if (this.#room.left-- <= 0) return unclear
-    this.#leaveBranches(part)
-    const around = this.#surroundings(part.scope)
+    this.#scopes.leaveBranches(part)
+    const around = this.#scopes.at(part.scope)
     const [first, name = '', body = ''] = part.words
     if (first === defining) {
-      this.#keep(part, { functions: new Map([...around.functions, [name, body]]) })
+      this.#scopes.keep(part, { functions: new Map([...around.functions, [name, body]]) })
       return []
     }
     const fillAll = (words: readonly string[]) => words.flatMap((word) => this.#values.fill(word, around))
@@ -174,7 +151,7 @@ class LineJudge {
     if (command.length === 0) {
       this.#noteBranch(part, settings, around)
       const isExported = settings.some((setting) => this.#places.variable(nameIn(setting)) !== '')
-      this.#keep(part, { variables: given.variables, isPlain: isExported ? given.isPlain : around.isPlain })
+      this.#scopes.keep(part, { variables: given.variables, isPlain: isExported ? given.isPlain : around.isPlain })
       return redirected
     }
     const finding = part.words.flatMap((word) =>
@@ -195,9 +172,11 @@ class LineJudge {
     given: Surroundings,
     part: CommandPart,
   ): readonly JudgedEffect[] | undefined {
-    const around = this.#surroundings(part.scope)
+    const around = this.#scopes.at(part.scope)
     const setAll = (names: readonly string[], value: string) =>
-      this.#keep(part, { variables: new Map([...given.variables, ...names.map((each) => [each, value] as const)]) })
+      this.#scopes.keep(part, {
+        variables: new Map([...given.variables, ...names.map((each) => [each, value] as const)]),
+      })
     switch (name) {
       case 'trap': {
         const [line = ''] = operandsOf(args)
@@ -205,10 +184,10 @@ class LineJudge {
         return []
       }
       case 'set':
-        this.#keep(part, { given: undefined })
+        this.#scopes.keep(part, { given: undefined })
         return
       case 'shift':
-        this.#keep(part, { given: around.given?.toSpliced(1, Number(args[0] ?? 1)) })
+        this.#scopes.keep(part, { given: around.given?.toSpliced(1, Number(args[0] ?? 1)) })
         return
       case 'for':
       case 'select': {
@@ -228,14 +207,14 @@ class LineJudge {
         const [place] = operandsOf(args.filter((arg) => arg !== '-'))
         const isBack = args.includes('-') || name === 'popd' || (name === 'pushd' && !place)
         const folder = isBack ? around.before : this.#folderBehind(part, place ?? this.#places.home, around)
-        this.#keep(part, { folder, before: around.folder })
+        this.#scopes.keep(part, { folder, before: around.folder })
         return []
       }
       case 'eval':
       case '.':
       case 'source':
         if (name === 'eval' && !this.#setsUpShell(part)) return
-        this.#keep(part, { variables: new Map(), isTold: false })
+        this.#scopes.keep(part, { variables: new Map(), isTold: false })
         return name === 'eval' ? around.folder.changing() : undefined
     }
     if (!declarations.includes(name)) return
@@ -246,20 +225,16 @@ class LineJudge {
       args.filter((arg) => assignment.test(arg)),
     )
     const isHidden = args.some((arg) => isFilledIn(arg) && !assignment.test(arg))
-    this.#keep(part, isHidden ? { variables: new Map(), isTold: false, isPlain: false } : { variables, isPlain })
+    this.#scopes.keep(part, isHidden ? { variables: new Map(), isTold: false, isPlain: false } : { variables, isPlain })
     const isShown = args.length === 0 || args.includes('-p')
     return isShown ? this.#judgeWords(['printenv', ...operandsOf(args)], around) : []
   }
 
   /** `eval "$(conda shell.bash hook)"`, if that is the program. */
   #setsUpShell({ words }: CommandPart): boolean {
-    const parts = words.length === 2 ? this.#partsAlone(words[1]!) : []
+    const alone = words.length === 2 ? onlyFilling.exec(words[1]!)?.[1] : undefined
+    const parts = this.#values.partsIn(alone ?? '') ?? []
     return parts.length === 1 && setUps.test(parts[0]!.words.join(' ')) && !definesFunction.test(this.#rest)
-  }
-
-  /** Of a word that is one `$(…)` and nothing else. */
-  #partsAlone(word: string): readonly CommandPart[] {
-    return this.#values.partsIn(onlyFilling.exec(word)?.[1] ?? '') ?? []
   }
 
   /** First the one that leads farthest away, then each of them. */
@@ -328,7 +303,7 @@ class LineJudge {
     const inner = this.#inner({ ...around, given: words })
     const effects = inner.judge(body)
     // It may have changed them for those that follow.
-    if (part) this.#keep(part, { ...inner.#surroundings([0]), given: around.given })
+    if (part) this.#scopes.keep(part, { ...inner.#scopes.at([0]), given: around.given })
     return effects
   }
 
@@ -397,14 +372,7 @@ class LineJudge {
   }
 
   #callOf(name: string, args: readonly string[], around: Surroundings, part?: CommandPart): ProgramCall {
-    // `cat <<END | psql shop`, `echo 'drop table a' | psql shop`
-    const [printer = '', ...texts] = part?.source?.words ?? []
-    const printed = /^(?:echo|printf)$/.test(printer)
-      ? texts.join(' ')
-      : printer === 'cat'
-        ? part?.source?.input
-        : undefined
-    const input = printed ?? part?.input
+    const input = inputOf(part)
     return {
       ...around.folder,
       name,
@@ -412,8 +380,8 @@ class LineJudge {
       isOfProject: false,
       ...(input !== undefined && { input }),
       isPlain: around.isPlain && around.folder.kindOf('.') === 'own',
-      secretVariables: this.#secretVariables(around),
-      serversInFiles: () => this.#serversInFiles(part, around),
+      secretVariables: this.#values.secretVariables(around),
+      serversInFiles: () => this.#values.serversInFiles(part, around),
       inFolder: (place, others) =>
         this.#judgeWords([name, ...others], { ...around, folder: this.#folderAt(place, around) }),
       starting: (words) => this.#judgeWords(words, around, part),
@@ -421,36 +389,16 @@ class LineJudge {
     }
   }
 
-  /** `source .env && psql "$DATABASE_URL"`. */
-  #serversInFiles(part: CommandPart | undefined, { folder }: Surroundings): readonly string[] {
-    const files = this.#parts.flatMap(textsOf).filter((text) => /\.env[\w.-]*$/.test(text))
-    const settings = files.flatMap((file) => Object.entries(this.#places.settingsIn(folder.pathOf(file) ?? '')))
-    return settings.flatMap(([name, value = '']) =>
-      part?.words.some((word) => holdsVariable(word, name)) ? value : [],
-    )
-  }
-
   #folderAt(place: string, { folder }: Surroundings): Folder {
     return folderAt(folder.pathOf(place), this.#places)
-  }
-
-  #secretVariables({ variables }: Surroundings): readonly string[] {
-    return this.#places.secretVariables.filter((name) => !variables.has(name))
   }
 
   /** `echo $TOKEN`. */
   #tellsSecret(program: string, part?: CommandPart): boolean {
     if (!part || (program !== 'echo' && program !== 'printf')) return false
-    const secrets = this.#secretVariables(this.#surroundings(part.scope))
+    const secrets = this.#values.secretVariables(this.#scopes.at(part.scope))
     return secrets.some((name) => part.words.some((word) => holdsVariable(word, name)))
   }
 }
 
 const countWords = (parts: readonly CommandPart[]): number => parts.reduce((sum, part) => sum + textsOf(part).length, 0)
-
-/** It comes from other commands, not from the line or a file. */
-function isCodeHidden(args: readonly string[], part?: CommandPart): boolean {
-  const [script = '-'] = operandsOf(args)
-  const isFed = Boolean(part?.source || part?.reads.includes(innerCommands))
-  return script === innerCommands || (isFed && standardInput.includes(script))
-}

@@ -1,5 +1,5 @@
 import path from 'node:path'
-import { foundAmong, isFilledIn } from './fillings.ts'
+import { foundAmong, isFilledIn, namesAmong, withFoundAs } from './fillings.ts'
 import { anyBelow, foldersOfFind, namesOfFind } from './found-names.ts'
 import { type JudgedEffect, writing } from './judged-effect.ts'
 import { isPattern } from './key-places.ts'
@@ -61,34 +61,45 @@ function namesInBraces(word: string): readonly string[] {
 }
 
 /** A folder takes in what comes there under its own name. What a whole folder brings along, nobody names. */
-function replacingBy(source: string, goal: string, call: ProgramCall): readonly JudgedEffect[] {
-  const isFolder = call.isFolder(goal)
+function arriving(sources: readonly string[], goal: string, call: ProgramCall): readonly JudgedEffect[] {
   // `cp -n` and `mv -n` leave alone what is there.
   if (/^(?:cp|mv)$/.test(call.name) && hasOption(call.args, 'n', 'no-clobber')) return copyingInto(goal, call)
+  const isFolder = call.isFolder(goal)
   // Whatever comes there, this file goes.
   if (!isFolder && call.isThere(goal)) return call.replacing(goal)
-  const names = isFolder ? call.filesNamed(source).map((file) => `${goal}/${path.basename(file)}`) : [goal]
-  const isNamed = names.length > 0 && !isFilledIn(source) && ![source, ...names].some(call.isFolder)
-  return isNamed ? names.flatMap((name) => call.replacing(name)) : copyingInto(goal, call)
+  const perhaps = namesPerhaps(goal).flatMap((name) => call.deleting(name).map(asChange))
+  const effects = sources.flatMap((source) => {
+    const names = isFolder ? call.filesNamed(source).map((file) => `${goal}/${path.basename(file)}`) : [goal]
+    const isNamed = names.length > 0 && !isFilledIn(source) && ![source, ...names].some(call.isFolder)
+    return isNamed ? names.flatMap((name) => call.replacing(name)) : copyingInto(goal, call)
+  })
+  return [...effects, ...perhaps]
 }
+
+/** In `mv "data/$old" "data/$new"` the last name may be that of any file there. */
+function namesPerhaps(goal: string): readonly string[] {
+  if (!/\/[^/]+$/.test(goal) || !isFilledIn(path.posix.basename(goal))) return []
+  const names = namesAmong(goal)
+  return names.length > 0 && !names.some((name) => name.endsWith(anyBelow)) ? names : [withFoundAs(goal, '*')]
+}
+
+const asChange = (judged: JudgedEffect): JudgedEffect =>
+  judged.effect === 'deletes' || judged.effect === 'loses' ? { ...judged, effect: 'changes' } : judged
 const copyingAll: Judge = (call) => {
   const [sources, goals] = goalsOf(call)
-  return sources.flatMap((file) => [...goals.flatMap((goal) => replacingBy(file, goal, call)), ...call.looking(file)])
+  return [...goals.flatMap((goal) => arriving(sources, goal, call)), ...sources.flatMap((file) => call.looking(file))]
 }
 /** It goes from there, but is still somewhere. */
 const leaving = (file: string, { deleting }: ProgramCall, movedTo?: string): readonly JudgedEffect[] =>
-  deleting(file).map((judged): JudgedEffect => {
-    const isHere = judged.effect === 'deletes' || judged.effect === 'loses'
-    return { ...judged, isSparing: true, ...(isHere && { effect: 'changes' }), ...(movedTo && { movedTo }) }
-  })
+  deleting(file).map((judged) => ({ ...asChange(judged), isSparing: true, ...(movedTo && { movedTo }) }))
 export const movingAll: Judge = (call) => {
   const [sources, goals] = goalsOf(call)
   const [goal = ''] = goals
   const placeOf = (file: string) => call.pathOf(call.isFolder(goal) ? `${goal}/${path.basename(file)}` : goal)
-  return sources.flatMap((file) => [
-    ...leaving(file, call, placeOf(file)),
-    ...goals.flatMap((each) => replacingBy(file, each, call)),
-  ])
+  return [
+    ...sources.flatMap((file) => leaving(file, call, placeOf(file))),
+    ...goals.flatMap((each) => arriving(sources, each, call)),
+  ]
 }
 const sweeping = (effects: readonly JudgedEffect[]) =>
   effects.map((judged) => ({ ...judged, isSweeping: true }) as const)
@@ -183,7 +194,7 @@ export const fileJudges: Readonly<Record<string, Judge>> = {
   mv: movingAll,
   truncate: replacingAll,
   tee: (call) => writing(hasOption(call.args, 'a', 'append') ? changingAll(call) : replacingAll(call)),
-  ...forAll(['touch', 'mkdir', 'mkfifo'], changingAll),
+  ...forAll(['touch', 'mkdir', 'mkfifo', 'setfacl'], changingAll),
   // What they make of a file gets another name.
   ...forAll(['gzip', 'gunzip', 'bzip2', 'xz', 'rename'], (call) => [unnamed, ...changingAll(call)]),
   ...forAll(['dos2unix', 'crudini'], replacingAll),
@@ -196,7 +207,7 @@ export const fileJudges: Readonly<Record<string, Judge>> = {
     ...changingAll(call),
   ]),
   ...forAll(['mogrify', 'jpegoptim', 'optipng', 'pngquant', 'gifsicle', 'sips'], convertingAll),
-  ...forAll(['convert', 'magick', 'ffmpeg', 'sox', 'pdfunite', 'qpdf', 'ocrmypdf'], converting),
+  ...forAll(['convert', 'magick', 'ffmpeg', 'sox', 'pdftk', 'pdfunite', 'qpdf', 'ocrmypdf'], converting),
   ...forAll(['chmod', 'chown', 'chgrp'], afterFirst(changingAll)),
   ...forAll(['uniq', 'xxd'], afterFirst(replacingAll)),
   ...forAll(['cp', 'ln', 'install', 'ditto'], copyingAll),

@@ -24,7 +24,7 @@ const mostNames = 100
 /** `found`, and one of these names, perhaps with stars. None of them may be there. */
 export function foundAmong(names: readonly string[] = []): string {
   // It may become a part of another line.
-  const texts = names.slice(0, mostNames).map((name) => name.replace(/[^\p{L}\p{N}\w./*?{},[\]-]/gu, '?'))
+  const texts = names.slice(0, mostNames).map((name) => name.replace(/^~|[^\p{L}\p{N}\w./*?{},[\]~-]/gu, '?'))
   return names.some(isFilledIn) ? found : `${opening}.${texts.join(separator)}${closing}`
 }
 const allFound = new RegExp(`${opening}\\.([^${closing}]*)${closing}`, 'g')

@@ -45,6 +45,10 @@ test('what a line takes away is named, also where only the shell knows the name'
     'cp "$(ls | head -1)" b.txt': 'b.txt',
     'cp -t old a.txt old; mv -t old b.txt': 'old/a.txt old/b.txt',
     'cp -n a.txt b.txt': '',
+    // The new name may be that of any file there.
+    'while read -r a b; do mv "data/$a" "data/$b"; done < list': 'data/*',
+    'while read -r a b; do mv -n "data/$a" "data/$b"; cp "data/$a" "old/$b/"; done < list': '',
+    "find . -name '~$*' | xargs rm": '**/~?*',
     'rm -r old; mv data old; rm -r old': 'old data',
     'pdfunite a.pdf b.pdf c.pdf; qpdf --check a.pdf': 'c.pdf',
     'gs -o a.pdf c.pdf; go build -o c.pdf': 'a.pdf',

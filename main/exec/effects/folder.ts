@@ -51,7 +51,8 @@ export function folderAt(cwd: string | undefined, places: Places): Folder {
     if (/^~(?:\/|$)/.test(place)) return slashed(path.join(places.home, place.slice(1)))
     // Somebody's home folder lies beside the others.
     if (/^~[a-z_]/.test(place)) return resolvedPlace(`${places.home}/../${place.slice(1)}`, places)
-    if (place.startsWith('~') || (cwd === undefined && !path.isAbsolute(place))) return
+    // Unlike `~$letter.docx`, which stands beside an open document.
+    if (/^~[\w+-]/.test(place) || (cwd === undefined && !path.isAbsolute(place))) return
     const file = path.isAbsolute(place) ? place : `${cwd}/${place}`
     // Behind a link `..` leads to where that one lies.
     return /(?:^|\/)\.\.(?:\/|$)/.test(place) ? places.follow(file) : resolvedPlace(file, places)

@@ -17,7 +17,7 @@ const signIns = [
   '.cache/huggingface/token',
 ]
 
-const keyPlaces = [...keyFolders, ...keyFiles, ...signIns].map((place) => place.split('/'))
+const keyPlaces = [...keyFolders, ...keyFiles, ...signIns].map((place) => place.toLowerCase().split('/'))
 
 const homes = /^(?:\/root|(?:[A-Za-z]:)?\/(?:home|Users)\/[^/]+|\/~)\/(.+)/
 /** Linux shows there with what a program was started. */
@@ -32,10 +32,8 @@ export function leadsToKeys(file: string, home: string): boolean {
   if (inHome === undefined) return environments.test(file) || leadsThroughProcess(file)
   // Made to be handed on.
   if (/^\.ssh\/[^/*?[{]+\.pub$/.test(inHome)) return false
-  const names = inHome.split('/')
-  return keyPlaces.some(
-    (wanted) => names.length >= wanted.length && wanted.every((name, index) => mayBe(names[index]!, name)),
-  )
+  const names = inHome.split('/').map(matcherOf)
+  return keyPlaces.some((wanted) => names.length >= wanted.length && wanted.every((name, index) => names[index]!(name)))
 }
 
 const named = [...keyFolders, ...keyFiles].map((place) => place.replaceAll('.', '\\.')).join('|')
@@ -63,5 +61,8 @@ const sourceOf = (name: string): string =>
     return part.startsWith('*') ? '.*' : part === '?' || part.length > 1 ? '.' : RegExp.escape(part)
   })
 
-const mayBe = (pattern: string, name: string) =>
-  isPattern(pattern) ? patternOf(pattern).test(name) : pattern.toLowerCase() === name.toLowerCase()
+/** Whether a name, perhaps with stars, may stand for one in small letters. */
+function matcherOf(name: string): (wanted: string) => boolean {
+  const [plain, pattern] = [name.toLowerCase(), isPattern(name) ? patternOf(name) : undefined]
+  return (wanted) => pattern?.test(wanted) ?? wanted === plain
+}

@@ -1,16 +1,26 @@
 import path from 'node:path'
-import type { CommandPart } from './command-parts.ts'
-import { changedBy, fillings, found, foundAmong, isFilledIn, isFound, unknown, withinFolder } from './fillings.ts'
+import { type CommandPart, textsOf } from './command-parts.ts'
+import {
+  changedBy,
+  fillings,
+  found,
+  foundAmong,
+  holdsVariable,
+  isFilledIn,
+  isFound,
+  unknown,
+  withinFolder,
+} from './fillings.ts'
 import { namesFoundBy } from './found-names.ts'
 import type { JudgedEffect } from './judged-effect.ts'
 import type { Places } from './places.ts'
-import type { Surroundings } from './surroundings.ts'
+import type { Scopes, Surroundings } from './surroundings.ts'
 
 /** A line whose commands are being judged. */
 export interface LineAtWork {
   readonly places: Places
   readonly parts: () => readonly CommandPart[]
-  readonly surroundings: (scope: readonly number[]) => Surroundings
+  readonly scopes: Scopes
   /** Also of one whose turn comes later. */
   readonly effectsOf: (part: CommandPart) => readonly JudgedEffect[]
   /** Something else than the line's plain settings may change a variable. */
@@ -79,16 +89,33 @@ export class LineValues {
 
   #outputOf(parts: readonly CommandPart[]): string {
     const [only] = parts.length === 1 ? parts : []
-    if (only?.words.join() === 'pwd') return this.#line.surroundings(only.scope).folder.path ?? unknown
+    if (only?.words.join() === 'pwd') return this.#line.scopes.at(only.scope).folder.path ?? unknown
     if (only && isTemporary(only)) return '/tmp/mktemp'
     if (only && tellsSystem(only)) return 'system'
     return parts.every((part) => this.#isHarmless(part)) ? this.foundBy(parts.at(-1)) : unknown
   }
 
+  /** Of the environment, with keys or passwords. */
+  secretVariables({ variables }: Surroundings): readonly string[] {
+    return this.#line.places.secretVariables.filter((name) => !variables.has(name))
+  }
+
+  /** What the variables of a command get from files: `source .env && psql "$DATABASE_URL"`. */
+  serversInFiles(part: CommandPart | undefined, { folder }: Surroundings): readonly string[] {
+    const files = this.#line
+      .parts()
+      .flatMap(textsOf)
+      .filter((text) => /\.env[\w.-]*$/.test(text))
+    const settings = files.flatMap((file) => Object.entries(this.#line.places.settingsIn(folder.pathOf(file) ?? '')))
+    return settings.flatMap(([name, value = '']) =>
+      part?.words.some((word) => holdsVariable(word, name)) ? value : [],
+    )
+  }
+
   /** What it prints can hardly name a place outside. */
   #isHarmless(part: CommandPart | undefined): boolean {
     if (!part) return false
-    const around = this.#line.surroundings(part.scope)
+    const around = this.#line.scopes.at(part.scope)
     const { folder } = around
     const isClean = this.#line.effectsOf(part).every(({ effect }) => effect === 'looks' || effect === 'changes')
     const strays = this.#words

@@ -52,10 +52,10 @@ function ordered(call: ProgramCall): readonly JudgedEffect[] {
   if (word.meaning === 'ends') return args.includes('--help') ? [] : [changes]
   return word.meaning === 'sends' ? [{ ...sends, ...verbOf(call, word.text) }] : []
 }
-const sendingOption = /^--(?:push|upload-(?:app|package))$/
+const sendingOption = /^(?:--(?:push|upload-(?:app|package))|\+run_app_build)$/
 /** There a commit goes to the server. */
 const sendingLine =
-  /^p?npm (?:access|dist-tag|org|owner|team) (?:add|create|destroy|grant|revoke|rm|set)|^(?:svn (?:ci|commit|import|(?:un)?lock)|p4 submit)\b|^svn (?:copy|cp|delete|mkdir|move|mv|rm) .*:\/\//
+  /^p?npm (?:access|dist-tag|org|owner|team) (?:add|create|destroy|grant|revoke|rm|set)|^(?:svn (?:ci|commit|import|(?:un)?lock)|p4 (?:obliterate|shelve|submit))\b|^svn (?:copy|cp|delete|mkdir|move|mv|rm) .*:\/\//
 const changingStatement =
   /^(?:--?[\w-]+=)?\s*(?:insert\s+into|update\s+\S+\s+set|delete\s+from|drop\s+(?:table|database|schema|view)|truncate|alter\s+table|merge\s+into)\s/i
 /** Their arguments choose tests, or what happens to the project's own database or devices. */
@@ -105,7 +105,12 @@ function isGivenServer({ args, name }: ProgramCall): boolean {
   if (/^@(?!dev|local|self)[\w.-]+$/.test(own[0] ?? '')) return true
   const others = localPrograms.has(name)
     ? valuesBehind(own, /^--ssh$/)
-    : [...valuesBehind(own, serverOption), ...valuesOf(own, '-a', '-r', '-s').filter(isServerForSure)]
+    : [
+        ...valuesBehind(own, serverOption),
+        ...valuesOf(own, '-a', '-r', '-s').filter(isServerForSure),
+        // `borg create ssh://me@nas.test/backups::today .`
+        ...own.filter((arg) => /^(?:ldaps?|sftp|smb|ssh):\/\//.test(arg)),
+      ]
   const servers = [...valuesOf(own, '-h', '--host'), ...others].map(withoutKind).filter(isAddress)
   const isLive = valuesOf(own, '--target').some((target) => /^(?:prod|live|stag)/.test(target))
   return isLive || [...serversIn(own), ...servers].some(isElsewhere)

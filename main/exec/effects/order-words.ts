@@ -5,7 +5,7 @@ export const clouds: ReadonlySet<string> = new Set(
   wordsOf(`
     bkill bsub qdel qsub salloc sbatch scancel scontrol srun
     ansible ansible-playbook aws az doctl eas fastlane firebase fly flyctl gcloud gsutil hcloud helm heroku kubectl linode-cli
-    netlify pulumi railway rclone s3cmd scw stripe supabase terraform tofu vault vercel wrangler`),
+    netlify pulumi railway rclone s3cmd samba-tool scw stripe supabase terraform tofu vault vercel wrangler`),
 )
 
 /** Programs that work here, on the project and on what belongs to it. They get all words every day. */
@@ -48,10 +48,10 @@ export const scriptRunners: ReadonlySet<string> = new Set(
 export type Meaning = 'sends' | 'ends' | 'changes' | 'looks' | 'prepares'
 
 const words: Readonly<Record<Meaning, string>> = {
-  sends: 'apply deploy deprecate publish push release unpublish upload yank',
+  sends: 'apply checkin deploy deprecate publish push release unpublish upload yank',
   /** Or reaches people. */
-  ends: `abort approve ban block buy cancel close comment del delete destroy disable drop erase flash flush forget invite
-    kill notify pay post prune purchase purge reboot refund reject remove renew reply resend restart revoke rm send shutdown stop submit suspend
+  ends: `abort approve ban block buy cancel close comment del delete destroy disable drop erase expunge flash flush forget invite
+    kill notify pay post prune purchase purge reboot refund reject remove renew reply resend restart revoke rm send sepatransfer shutdown stop submit suspend
     terminate transfer trigger truncate undefine wipe`,
   /** Other programs than those that work elsewhere get them all day. */
   changes: `add annotate assign associate attach authorize autoscale bind clear connect copy cordon cp create debug

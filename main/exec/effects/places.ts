@@ -24,8 +24,11 @@ export interface Places {
   readonly isHere: boolean
   /** Where a path leads, behind all links. */
   readonly follow: (file: string) => string
-  /** The files that are there under a name, also one with stars. Nothing when they are too many. */
-  readonly filesNamed: (name: string) => readonly string[] | undefined
+  /**
+   * The files that are there under a name, also one with stars. Nothing when they are too many. Whoever asks for several at
+   * once can give what lists their folders.
+   */
+  readonly filesNamed: (name: string, namesIn?: ListFolder) => readonly string[] | undefined
   /** Among temporary files: whether it belongs to a project that was there before the chat. */
   readonly isOlder: (file: string) => boolean
   /** Of the environment; nothing when it can't be told. */
@@ -35,6 +38,8 @@ export interface Places {
   /** What a file such as `.env` sets. */
   readonly settingsIn: (file: string) => Readonly<Record<string, string | undefined>>
 }
+
+type ListFolder = (folder: string) => readonly string[]
 
 /** On Windows, bash has names of its own: `/c/Work` is `C:/Work`. */
 export const placeInBash = (place: string, { isHere }: Places): string =>
@@ -134,7 +139,12 @@ export function placesHere(
   }
 }
 
-/** A line can name the same files again and again. Nothing changes there while it is judged. */
+/** For a line that names the same files and folders again and again. Nothing changes there while it is judged. */
+export function remembered(places: Places): Places {
+  const list = remembering((folder) => namesIn(folder))
+  return { ...places, filesNamed: remembering((name) => places.filesNamed(name, list)) }
+}
+
 export function remembering<Answer>(ask: (name: string) => Answer): (name: string) => Answer {
   const known = new Map<string, Answer>()
   return (name) => {
@@ -148,7 +158,7 @@ const mostFiles = 2000
 /** To read more would hold up all windows. */
 const mostNames = 20_000
 
-function filesNamed(place: string): readonly string[] | undefined {
+function filesNamed(place: string, list: ListFolder = namesIn): readonly string[] | undefined {
   const name = slashed(place)
   // One with brackets may also stand for itself: `[id].ts`.
   const itself = entryOf(name) ? [name] : []
@@ -161,7 +171,7 @@ function filesNamed(place: string): readonly string[] | undefined {
     found = found.flatMap((folder) => {
       // Nobody can look into it, so all of it is meant.
       if (hasUnreadableName(folder)) return folder
-      const all = pattern ? namesIn(folder, room) : [part]
+      const all = !pattern ? [part] : room > 0 ? list(folder) : []
       if (pattern) room -= all.length
       const names = pattern ? all.filter((each) => pattern.test(each)) : all
       return names.map((each) => (folder === root ? folder : `${folder}/`) + each)
@@ -174,9 +184,9 @@ function filesNamed(place: string): readonly string[] | undefined {
 /** Nothing where a name is too long, goes round in circles or lies in a closed folder. */
 function entryOf(file: string) {
   try {
-    // For Windows `draft.md/.` is the file.
-    if (file.endsWith('/.')) return statSync(file).isDirectory() ? statSync(file) : undefined
-    return lstatSync(file, { throwIfNoEntry: false })
+    if (!file.endsWith('/.')) return lstatSync(file, { throwIfNoEntry: false })
+    const entry = statSync(path.dirname(file), { throwIfNoEntry: false })
+    return entry?.isDirectory() ? entry : undefined
   } catch {
     return
   }
@@ -193,7 +203,7 @@ function settingsIn(file: string) {
   }
 }
 
-function namesIn(folder: string, most: number): readonly string[] {
+function namesIn(folder: string, most = mostNames): readonly string[] {
   const names: string[] = []
   try {
     using entries = opendirSync(folder, { bufferSize: 1000 })

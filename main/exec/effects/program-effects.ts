@@ -58,7 +58,7 @@ const managing: Judge = (call) => {
   if (isKnown([name, ...args])) return lookingAll(call)
   const words = args.filter((arg) => !/^--(?:user|no-pager)$/.test(arg))
   // `service nginx status`
-  const [order = name === 'mount' ? 'list' : ''] = words.slice(name === 'service' && words.length > 1 ? 1 : 0)
+  const [order = /^mount$|ctl$/.test(name) ? 'list' : ''] = words.slice(name === 'service' && words.length > 1 ? 1 : 0)
   return tellsOnly.test(order) ? changing() : [{ effect: 'changesOutside' }]
 }
 const tellsOnly =
@@ -82,12 +82,13 @@ const judges: Readonly<Record<string, Judge>> = {
     ...valuesOf(args, '-o', '--output').flatMap((file) => changing(file)),
     ...(args.some((arg) => arg.startsWith('--export-secret')) ? [{ effect: 'private' } as const] : []),
     ...(args.some((arg) => arg.startsWith('--delete-')) ? [{ effect: 'changesOutside' } as const] : []),
+    ...(args.includes('--send-keys') ? [{ effect: 'leaves' } as const] : []),
   ],
-  ...forAll(['ssh', 'pssh', 'pdsh', 'ssh-copy-id', 'sftp', 'ftp', 'lftp', 'telnet'], connecting),
-  ...forAll(['mosh', 'nc', 'ncat', 'netcat', 'socat', 'http', 'https', 'xh'], connecting),
-  // The name that they look up goes from server to server.
+  ...forAll(['ssh', 'pssh', 'pdsh', 'ssh-copy-id', 'sftp', 'ftp', 'lftp', 'ncftpput', 'smbclient'], connecting),
+  ...forAll(['telnet', 'mosh', 'nc', 'ncat', 'netcat', 'socat', 'http', 'https', 'xh'], connecting),
+  // What stands before a domain gets to its server: `dig $(cat a).b.test`.
   ...forAll(['ping', 'dig', 'nslookup', 'host'], ({ args, changing }) =>
-    args.some(isFilledIn) ? [{ effect: 'leaves' }] : changing(),
+    args.some((arg) => isFilledIn(arg) && /\.[a-z][\w.-]*$/i.test(arg)) ? [{ effect: 'leaves' }] : changing(),
   ),
   ...forAll(databasePrograms, databaseEffects),
   ...forAll(
@@ -99,17 +100,24 @@ const judges: Readonly<Record<string, Judge>> = {
   ),
   ...forAll(['apt', 'apt-get', 'dnf', 'yum', 'pacman', 'zypper', 'apk', 'snap', 'flatpak', 'brew', 'port'], managing),
   ...forAll(['choco', 'winget', 'scoop', 'systemctl', 'launchctl', 'service', 'defaults', 'crontab'], managing),
-  ...forAll(['at', 'dpkg', 'mount', 'pipx', 'rustup'], managing),
-  ...forAll(['sudo', 'doas', 'su', 'pkexec', 'umount', 'useradd', 'usermod', 'passwd'], outside),
+  ...forAll(['at', 'dpkg', 'mount', 'pipx', 'rustup', 'hostnamectl', 'timedatectl'], managing),
+  ...forAll(['iptables', 'ufw', 'cupsdisable', 'cupsenable', 'postsuper'], managing),
+  ...forAll(['sudo', 'doas', 'su', 'pkexec', 'umount', 'passwd'], outside),
   // By their names they also end what somebody else has started.
   ...forAll(['killall', 'pkill'], outside),
   // `kill -9 -1` ends all programs of the person.
   kill: (call) => (call.args.slice(1).includes('-1') ? outside(call) : call.changing()),
+  // On Windows, by `/IM` or a filter. In bash the slash is often there twice.
+  taskkill: (call) => (call.args.some((arg) => /^(?:-|\/+)(?:im|fi)$/i.test(arg)) ? outside(call) : call.changing()),
   ...forAll(['shutdown', 'reboot', 'osascript', 'installer'], outside),
-  // They throw away what was changed, as `git restore` does.
+  // They throw away what was changed, as `git restore` does, but for `p4 revert -a` and `-n`.
   ...forAll(['svn', 'p4'], (call) => {
     const [order, ...files] = operandsOf(call.args)
-    return [...usualEffects(call), ...(order === 'revert' ? files.flatMap((file) => call.deleting(file)) : [])]
+    const isLosing = (order === 'revert' || order === 'clean') && !hasOption(call.args, 'an')
+    const places = order === 'clean' && files.length === 0 ? ['.'] : files
+    // `src/...` is all below.
+    const lost = isLosing ? places.flatMap((place) => call.deleting(place.replace(/\.{3}$/, '') || '.')) : []
+    return [...usualEffects(call), ...lost]
   }),
   ...forAll([...clouds], (call) => [...call.changing(), ...orderEffects(call)]),
   ...forAll(['security', 'secret-tool', 'pass', 'op', 'ssh-add', 'keyring'], revealing),
@@ -133,6 +141,9 @@ const global = linesWith(
   '(?:poweroff|halt)$',
   'sysctl .*(?:-w|-p|=)',
   'gsettings (?:re)?set',
+  // Accounts, disks and servers: `userdel`, `lvremove`, `ldapmodify`
+  '(?:group|ldap|lv|ns|pv|snmp|user|vg)(?:add|create|del|extend|mod|passwd|reduce|remove|resize|set|update)',
+  String.raw`lpadmin|nmcli .*\b(?:add|delete|disconnect|down|modify|off)\b`,
   'mkfs',
   '(?:s?fdisk|parted)(?! -l| --list)',
 )

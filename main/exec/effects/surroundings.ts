@@ -1,4 +1,4 @@
-import { leadingWords } from './command-parts.ts'
+import { type CommandPart, leadingWords } from './command-parts.ts'
 import { joined, unknown } from './fillings.ts'
 import type { Folder } from './folder.ts'
 import { assignment } from './started-programs.ts'
@@ -21,6 +21,42 @@ export interface Surroundings {
   readonly isTold: boolean
   /** Nobody has changed the environment of programs. */
   readonly isPlain: boolean
+}
+
+/** What holds for each command of a line. Within brackets, what changes ends with them. */
+export class Scopes {
+  readonly #start: Surroundings
+  readonly #changed = new Map<string, Surroundings>()
+  /** Variables that were set on a condition, with that. */
+  readonly #doubtful = new Map<string, readonly number[]>()
+
+  constructor(start: Surroundings) {
+    this.#start = start
+  }
+
+  at(scope: readonly number[]): Surroundings {
+    return this.#changed.get(scope.join()) ?? (scope.length > 1 ? this.at(scope.slice(0, -1)) : this.#start)
+  }
+
+  /** For the commands behind this one, within the same brackets. */
+  keep({ scope }: CommandPart, changed: Partial<Surroundings>): void {
+    this.#changed.set(scope.join(), { ...this.at(scope), ...changed })
+  }
+
+  /** It matters unless the value from before would do as well. */
+  noteCondition({ branch }: CommandPart, variable: string, matters: boolean): void {
+    if (branch.length > 0 && matters) this.#doubtful.set(variable, branch)
+    else this.#doubtful.delete(variable)
+  }
+
+  /** What was set on a condition may be something else for a command that runs anyway. */
+  leaveBranches(part: CommandPart): void {
+    for (const [name, branch] of this.#doubtful) {
+      if (branch.every((condition, depth) => part.branch[depth] === condition)) continue
+      this.#doubtful.delete(name)
+      this.keep(part, { variables: new Map([...this.at(part.scope).variables, [name, unknown]]) })
+    }
+  }
 }
 
 /** Variables that are set before a command, and the command; without the words of the shell before both. */
