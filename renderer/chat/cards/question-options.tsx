@@ -24,9 +24,9 @@ export const QuestionOptions = ({ field, options, answers, disabled, send, ref }
         role="radiogroup"
         aria-label={groupLabel}
         onKeyDown={(event) => {
-          // French keyboards have digits behind Shift.
-          const [, digit] = /^(?:Digit|Numpad)([1-9])$/.exec(event.code) ?? []
-          const place = digit ? Number(digit) - 1 : options.length
+          // French keyboards have digits behind Shift, and a number pad can have arrows in their place.
+          const digit = /^Digit([1-9])$/.exec(event.code)?.[1] ?? event.key
+          const place = /^[1-9]$/.test(digit) ? Number(digit) - 1 : options.length
           if (place >= options.length || disabled || event.defaultPrevented) return
           event.preventDefault()
           const choice = event.currentTarget.querySelectorAll('input')[place]

@@ -142,6 +142,19 @@ test('keys that turn pages move the transcript while the composer is short', asy
   await expect.poll(() => thread.scrollTop).toBeLessThan(end)
 })
 
+test.each([420, 560, 700])('a window of %s pixels shows what one writes below a question', async (height) => {
+  await page.viewport(640, height)
+  const resources = [`rm a ${'and another file\n'.repeat(40)}`]
+  const pendingPermissions = [{ id: 'p', sessionId: '', action: 'shell', resources, message: '' }]
+  open({ pendingPermissions, messages: [message('a', 'user', 'Tidy up')] })
+  await hasFocus('app-input')
+  document.execCommand('insertText', false, 'many words '.repeat(80))
+  const endOf = (testId: string) => find(testId)!.getBoundingClientRect().bottom
+  await expect.poll(() => find('app-input')!.clientHeight).toBeGreaterThan(50)
+  expect(endOf('app-submit')).toBeLessThan(height)
+  expect(endOf('permission-once')).toBeLessThan(endOf('app-pending-questions'))
+})
+
 test('what one waits for is told to those who hear the page, once', async () => {
   const request = { id: 'p', sessionId: 's', action: 'shell', resources: ['git push'], message: '' }
   const first = message('a', 'assistant', '**Done.**')

@@ -1,4 +1,5 @@
 import { Button } from '../primitives/button.tsx'
+import { SteadyGroup } from '../primitives/steady-group.tsx'
 import type { ControlSize } from '../tokens/controls.ts'
 import { Input } from './input.tsx'
 
@@ -21,14 +22,15 @@ export interface SecretFormProps {
 /** Keeps a secret: one types it, saves it, and can only clear it later. Its parts lie in the row around it. */
 export const SecretForm = ({
   label,
+  placeholder,
   draft,
   isSaved,
   busy,
   size,
+  testId,
   onInput,
   onSave,
   onClear,
-  ...props
 }: SecretFormProps) => {
   const isTyped = draft.trim() !== ''
   const showsSaved = isSaved && !isTyped
@@ -47,26 +49,28 @@ export const SecretForm = ({
         type="password"
         size={size}
         value={draft}
-        placeholder={isSaved ? 'Saved' : props.placeholder}
+        placeholder={isSaved ? 'Saved' : placeholder}
         ariaLabel={label}
-        testId={props.testId}
+        testId={testId}
         attrs={{ autocomplete: 'off' }}
         onInput={onInput}
       />
       {showsSaved ? (
-        <Button
-          key="clear"
-          {...look}
-          disabled={busy}
-          attrs={{
-            onClick: ({ currentTarget }) => {
-              startTyping(currentTarget.form)
-              onClear()
-            },
-          }}
-        >
-          Clear
-        </Button>
+        // It comes up where "Save" was, and many people press that twice.
+        <SteadyGroup key="clear">
+          <Button
+            {...look}
+            disabled={busy}
+            attrs={{
+              onClick: ({ currentTarget }) => {
+                startTyping(currentTarget.form)
+                onClear()
+              },
+            }}
+          >
+            Clear
+          </Button>
+        </SteadyGroup>
       ) : (
         <Button key="save" type="submit" {...look} disabled={busy || !isTyped}>
           Save

@@ -1,6 +1,6 @@
 import { set } from '#platform/page/index.ts'
 import type { AgentWorkerEvent } from '#shared/ipc/events.ts'
-import { fileNameOf } from '../../../base/file-names.ts'
+import { namesApart } from '../../../base/file-names.ts'
 import { collapse, cutTo, inShort } from '../../../base/one-line.ts'
 import { conversationTitleFromText } from '../../../session/conversation-title.ts'
 import type { AppModel } from '../../model/app-model.ts'
@@ -53,9 +53,10 @@ function loadAnew(model: AppModel, conversationId: string): AppStep {
  */
 export function nameByFirstPrompt(model: AppModel, before: readonly AppMessage[]): AppModel {
   const summary = model.conversations.find(({ id }) => id === model.conversationId)
-  const [title, former] = [model.messages, before].map(titleOf)
-  const isNamed = summary?.title.trim() !== ''
-  if (!summary || (title ? isNamed : summary.title !== former)) return model
+  if (!summary) return model
+  const title = titleOf(model.messages)
+  const isDue = title === undefined ? summary.title === titleOf(before) : summary.title.trim() === ''
+  if (!isDue) return model
   const named = { ...summary, title: title ?? '' }
   return set(model, { conversations: model.conversations.map((known) => (known === summary ? named : known)) })
 }
@@ -78,4 +79,4 @@ export function notUndone(files: readonly string[], commands: readonly string[] 
 
 const LONGEST_COMMAND = 40
 
-const namesOf = (files: readonly string[]) => inShort(files.map(fileNameOf))
+const namesOf = (files: readonly string[]) => inShort(namesApart(files))

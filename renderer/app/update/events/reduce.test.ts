@@ -171,11 +171,13 @@ test('a conversation whose end was taken back is loaded again, and files that st
     message(text, index % 2 ? 'assistant' : 'user', text),
   )
   const idle = { ...atWork(local), streaming: false, activeTurnId: '', messages }
-  const skippedFiles = ['/p/a.ts', 'C:\\p\\b.ts', 'c', 'd', 'e']
+  const skippedFiles = ['/p/a.ts', 'C:\\q\\a.ts', 'c', 'd', 'e']
   const reverted = { kind: 'reverted', files: true, skippedFiles, unclearFiles: [], conversationId: 'c' } as const
   const { argsOf, model } = play(idle, reverted)
-  expect(model.toastNotice).toBe('Not undone: a.ts, b.ts, c and 2 more')
-  expect(play(idle, { ...reverted, putBack: true }).model.toastNotice).toBe('Not put back: a.ts, b.ts, c and 2 more')
+  expect(model.toastNotice).toBe('Not undone: p/a.ts, q/a.ts, c and 2 more')
+  expect(play(idle, { ...reverted, putBack: true }).model.toastNotice).toBe(
+    'Not put back: p/a.ts, q/a.ts, c and 2 more',
+  )
   const [{ gen }] = argsOf('LoadAppConversation') as [{ gen: number }]
   const result = { accountId: '', conversationId: 'c', gen, ok: true, messages: messages.slice(0, 2) }
   expect(tell(model, AppMsg.ConversationLoaded({ result })).model.messages).toHaveLength(2)

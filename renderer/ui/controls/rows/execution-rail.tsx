@@ -244,7 +244,7 @@ const TypedContent = ({ step, hasMore }: { step: RailStep; hasMore: boolean }) =
 }
 
 const rings: Readonly<Record<RailStepState, StatusRingProps & { readonly label: string }>> = {
-  pending: { state: 'idle', label: 'Pending' },
+  pending: { state: 'idle', label: 'Not done' },
   running: { state: 'working', label: 'Running' },
   done: { state: 'idle', settled: true, label: 'Done' },
   failed: { state: 'semantic', tone: 'alert', label: 'Failed' },
