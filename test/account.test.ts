@@ -29,8 +29,11 @@ async function start() {
   program = await startProgram(home, { VANTREL_API_ORIGIN: cloud.origin, VX_CLOUD_ORIGIN: cloud.origin })
   await program.run(`(() => {
     window.states = []
+    window.timesTold = 0
     VantrelDesktop.agent.onEvent(({ kind, state }) => {
-      if (kind === 'auth' && state !== states.at(-1)) states.push(state)
+      if (kind !== 'auth') return
+      timesTold++
+      if (state !== states.at(-1)) states.push(state)
     })
     VantrelDesktop.agent.postMessage({ method: 'getAuth' })
   })()`)
@@ -66,7 +69,10 @@ test('an account stays signed in over restarts and outages, until the person sig
   await expect.poll(() => program.run(`document.querySelector('${menu}') !== null`)).toBe(true)
   await program.run(`document.querySelector('${menu}').click()`)
   await expect.poll(isMenuOpen).toBe(true)
+  const timesTold = await program.run<number>('timesTold')
   silence.resolve(undefined)
+  // While the cloud is asked, nobody asks it once more.
+  await expect.poll(() => program.run<number>('timesTold')).toBeGreaterThan(timesTold)
   outage = ({ route }) => ({ status: route.endsWith('/inference') ? 401 : 503 })
   await program.run(`VantrelDesktop.agent.postMessage({ method: 'networkOnline' })`)
   await expect.poll(accountChecks).toBe(2)

@@ -13,6 +13,7 @@ import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { privateVariables, searchKeys, withKeyEnv } from '../base/env/key-env.ts'
 import { getDesktopLogger } from '../base/logger.ts'
 import { makeDesktopLoggerLayer } from '../base/logger-layer.ts'
+import { committedFiles } from '../exec/workspace/changed-since.ts'
 import { listCutOff, shownTo, takeUpLeftWork } from './after-crash.ts'
 import type { EngineHostContext } from './context.ts'
 import { AgentEngineBootError } from './errors.ts'
@@ -85,6 +86,7 @@ const definition = (ctx: EngineHostContext, plugins: readonly EnginePlugin[]) =>
   fs: { filewatcher: false, fff: false } as const,
   plugins,
   privateVariables,
+  committedFiles,
   searchKeys: keysOf(Object.values(searchKeys)),
 })
 

@@ -80,7 +80,10 @@ const startEngine = Effect.fnUntraced(function* (definition: EngineDefinition) {
     websearch,
   }
   const shells = yield* Scope.provide(makeShells(base), ofSessions)
-  const sessions = yield* Scope.provide(makeSessions({ ...base, store, shells }), ofSessions)
+  const sessions = yield* Scope.provide(
+    makeSessions({ ...base, shells, committedFiles: definition.committedFiles }),
+    ofSessions,
+  )
   const jobs = makeJobs({ ...base, sessions, shells })
   reportJobEnds({ ...base, sessions, shells }, cutOff)
   yield* Effect.forkIn(Effect.andThen(shells.cleanUp, files.forgetOld), ofSessions)

@@ -288,8 +288,11 @@ export interface FileJournal {
    * other change can come between. The paths are those behind all symbolic links.
    */
   readonly around: <A>(call: Pick<ToolContext, 'sessionID'>, paths: readonly string[], change: () => A) => A
-  /** The same for a change that takes longer: to be called before it. Gives what is to be called after it. */
-  readonly keep: (call: Pick<ToolContext, 'sessionID'>, keeps: KeptFiles) => Op<Op<void>>
+  /**
+   * The same for a change that takes longer: to be called before it. Gives what is to be called after it. Beside a server,
+   * others have worked for hours: of that, only what it names is noted.
+   */
+  readonly keep: (call: Pick<ToolContext, 'sessionID'>, keeps: KeptFiles) => Op<(wasServer?: boolean) => Op<void>>
   /** To be run once, beside everything else. */
   readonly forgetOld: Effect.Effect<void>
 }

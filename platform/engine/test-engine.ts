@@ -17,12 +17,11 @@ import {
 } from './index.ts'
 import { engineLayer } from './layer.ts'
 
-interface TestEngineOptions extends ChatModelOptions {
+interface TestEngineOptions extends ChatModelOptions, Pick<EngineDefinition, 'committedFiles' | 'whenLong'> {
   readonly database?: string
   readonly config?: EngineConfig
   readonly model?: Partial<ModelRecord>
   readonly privateVariables?: readonly string[]
-  readonly whenLong?: EngineDefinition['whenLong']
   /** A plugin of the test. */
   readonly plugin?: (engine: PluginHandle) => void | Effect.Effect<void, unknown, Scope.Scope>
 }
@@ -31,6 +30,7 @@ interface TestEngineOptions extends ChatModelOptions {
 export async function startTestEngine({
   database = ':memory:',
   config,
+  committedFiles,
   model,
   plugin,
   privateVariables,
@@ -63,6 +63,7 @@ export async function startTestEngine({
     instructions: { claude: false },
     fs: { filewatcher: false, fff: false },
     privateVariables,
+    committedFiles,
     whenLong,
     plugins: [provider, define({ id: 'test.plugin', effect: (engine) => plugin?.(engine) ?? Effect.void })],
   })

@@ -3,6 +3,7 @@ import { lstat } from 'node:fs/promises'
 import path from 'node:path'
 import { type FormerFile, largestFile, slashed } from '#platform/engine/index.ts'
 import { runGit } from '../../base/git/git.ts'
+import { detectGitLayout } from '../sandbox/git-layout.ts'
 import { entriesBelow } from './entries-below.ts'
 import { isInside } from './paths.ts'
 import { goneUnreadable, hasUnreadableName } from './unreadable-names.ts'
@@ -92,6 +93,21 @@ async function droppedFiles(root: string, { branch, commit }: Head, now: Head | 
   const { stdout } = await runGit(root, ['diff', '--raw', '--no-renames', '-z', commit])
   // `:100644 000000 1f2e3d4 0000000 D`, then the name.
   return [...stdout.matchAll(/:(\d+) [^\0]*\0([^\0]+)\0/g)].map(([, mode = '', file]) => [`${root}/${file}`, mode])
+}
+
+/** What the newest commits hold of these files, wherever their repositories are. */
+export async function committedFiles(files: readonly string[]): Promise<readonly FormerFile[]> {
+  const found = [...Map.groupBy(files, path.posix.dirname)].map(async ([folder, names]) => {
+    const layout = await detectGitLayout(folder)
+    return { root: layout.kind === 'non_git' ? '' : slashed(layout.repoRoot), names }
+  })
+  const inRepositories = Map.groupBy(await Promise.all(found), ({ root }) => root)
+  inRepositories.delete('')
+  const held = [...inRepositories].map(([root, folders]) => {
+    const entries = folders.flatMap(({ names }) => names.map((file): Entry => [file, '']))
+    return contentsIn(root, 'HEAD', entries)
+  })
+  return (await Promise.all(held)).flatMap((files) => [...files].map(([file, before]) => ({ path: file, before })))
 }
 
 /** What files held in a commit, as git would write them. Those that it doesn't have are missing. */

@@ -31,7 +31,9 @@ export interface Head {
 
 /** Programs make them anew. */
 export const madeAnew =
-  /(?:^|\/)(?:node_modules|dist|build|out|target|coverage|te?mp|logs?|venv|__pycache__|\.(?!env)[^/]+)(?:\/|$)|\.(?:log|tmp|pyc|o|map)$/
+  /(?:^|\/)(?:node_modules|dist|build|out|target|coverage|te?mp|logs?|venv|__pycache__|\.(?!env)[^/]+)(?:\/|$)|\.(?:log|tmp|pyc|o|map|tsbuildinfo)$/
+/** Only programs write there, with git and without. */
+const caches = /(?:^|\/)(?:node_modules|__pycache__|\.\w*cache)\//
 
 /** Of a command. */
 export const mostKept = 2000
@@ -47,14 +49,14 @@ export const unsavedFiles = (folder: string, patience = patienceMs): Promise<Uns
   lookAt(folder, mostListed, (look) => look.begin(), patience)
 
 /** These files, and all in these folders, as if there were no git: as many as can be kept. */
-export const filesAt = (folder: string, places: readonly string[]): Promise<UnsavedFiles> =>
-  lookAt(folder, mostKept, (look) => look.list(places))
+export const filesAt = (folder: string, places: readonly string[], patience: number): Promise<UnsavedFiles> =>
+  lookAt(folder, mostKept, (look) => look.list(places), patience)
 
 async function lookAt(
   folder: string,
   most: number,
   work: (look: Look) => Promise<void>,
-  patience = patienceMs,
+  patience: number,
 ): Promise<UnsavedFiles> {
   const look = new Look(slashed(await realPathOf(folder)), most, patience)
   await Promise.race([work(look), new Promise((resolve) => setTimeout(resolve, patience).unref())])
@@ -176,10 +178,14 @@ class Look {
   }
 }
 
-/** The project itself may lie in a folder of any name. */
 export const isMadeAnew = (file: string, project: string): boolean =>
-  file !== project &&
-  madeAnew.test(isInside(project, file) ? slashed(path.relative(project, file)) : path.basename(file))
+  file !== project && madeAnew.test(nameIn(project, file))
+
+export const isCached = (file: string, project: string): boolean => caches.test(nameIn(project, file))
+
+/** The project itself may lie in a folder of any name. */
+const nameIn = (project: string, file: string) =>
+  isInside(project, file) ? slashed(path.relative(project, file)) : path.basename(file)
 
 async function entriesIn(folder: string, most: number) {
   const [inner, own]: [string[], string[]] = [[], []]

@@ -161,3 +161,18 @@ test.runIf(process.platform === 'linux')("nobody keeps a file whose name isn't U
   expect(paths).toEqual([slashed(path.join(cwd, '2.srt'))])
   expect(await findOthers?.()).toContainEqual({ path: slashed(path.join(cwd, '\uFFFD2.srt')), before: 'not covered' })
 })
+
+test("what a build writes into caches and ignored folders is nobody's work", async () => {
+  const { cwd, git, kept, write } = await project(['.idea/a', 'src/a.ts', '__pycache__/a.pyc', 'dist/a.js'])
+  const ask = async () => {
+    const { findOthers, isNobodys } = await kept('npm test')
+    await write(['dist/new.js', 'notes.md'])
+    await findOthers!()
+    const files = ['.idea/a', 'src/a.ts', 'notes.md', '__pycache__/a.pyc', 'dist/a.js', 'dist/new.js']
+    return files.filter((file) => isNobodys!(`${slashed(cwd)}/${file}`))
+  }
+  expect(await ask()).toEqual(['__pycache__/a.pyc'])
+  git('init', '-q')
+  await writeFile(path.join(cwd, '.gitignore'), 'dist\n.idea\nnotes.md')
+  expect(await ask()).toEqual(['__pycache__/a.pyc', 'dist/a.js', 'dist/new.js'])
+})

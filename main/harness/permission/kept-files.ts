@@ -11,7 +11,14 @@ import { entriesBelow } from '../../exec/workspace/entries-below.ts'
 import { isInside } from '../../exec/workspace/paths.ts'
 import { forgetLooks, lookForBoth } from '../../exec/workspace/shared-looks.ts'
 import { hasUnreadableName } from '../../exec/workspace/unreadable-names.ts'
-import { areUnsaved, filesAt, isMadeAnew, mostKept, unsavedFiles } from '../../exec/workspace/unsaved-files.ts'
+import {
+  areUnsaved,
+  filesAt,
+  isCached,
+  isMadeAnew,
+  mostKept,
+  unsavedFiles,
+} from '../../exec/workspace/unsaved-files.ts'
 import type { MadeFiles } from './made-files.ts'
 
 /** In bytes, of a command. */
@@ -64,6 +71,7 @@ export async function filesToKeep(
     }
   }
   const before = await lookForBoth('before', cwd, command)
+  let now = before
   forgetLooks(cwd, command)
   // Git may have what there is no room for.
   const unsavedFirst = Map.groupBy(paths, (file) => before.files.has(file) || missing.includes(file))
@@ -72,11 +80,16 @@ export async function filesToKeep(
     paths: [...kept],
     unnamed: [...before.files.keys()].filter((file) => !kept.has(file) && !hasUnreadableName(file)),
     ...traits,
+    isNobodys(file) {
+      const isIgnored = (now.files.get(file) ?? before.files.get(file)) === '!'
+      // People keep settings of their own in `.vscode` and the like.
+      return isCached(file, folder) || (isIgnored && traits.isMadeAnew(file) && !file.includes('/.'))
+    },
     isPartial: !before.isWhole,
     async findOthers() {
       // Where there were too many files without git, a second look tells nothing.
       const isVain = !before.isWhole && before.heads.size === 0
-      const now = isVain ? before : await lookForBoth('after', cwd, command)
+      if (!isVain) now = await lookForBoth('after', cwd, command)
       const changed = await changedSince(before, now)
       const isNew = (place: string) => !before.leftOut.includes(place)
       const news = changed.flatMap((file) => (file.before === undefined ? file.path : []))
@@ -149,7 +162,7 @@ async function filesOf(effects: readonly JudgedEffect[], { cwd, places }: Projec
   )
   return {
     names: [...names],
-    named: await filesAt(folder, [...found]),
+    named: await filesAt(folder, [...found], patienceMs),
     /** Folders in which there is too much to look through. */
     unlisted,
     discarded: {

@@ -1,7 +1,7 @@
 import { Context, type Effect, type Stream } from 'effect'
 import type { EngineError, EngineModelRef, Json, Location } from './common.ts'
 import type { EngineEvent } from './events.ts'
-import type { EnginePlugin, ModelRecord } from './plugin.ts'
+import type { EnginePlugin, FormerFile, ModelRecord } from './plugin.ts'
 import type {
   EngineSessionMessage,
   JobInfo,
@@ -34,6 +34,8 @@ export interface EngineDefinition {
   readonly privateVariables?: readonly string[]
   /** Keys of search services by the variable that usually holds them, such as `EXA_API_KEY`. */
   readonly searchKeys?: Readonly<Record<string, string | undefined>>
+  /** What git has of these files in its newest commit. "Undo" puts nothing beside a file that is there, too. */
+  readonly committedFiles?: (paths: readonly string[]) => Promise<readonly FormerFile[]>
   /**
    * Called when a command begins. It calls `look` when that takes so long that others may work beside it: after 2 s when left
    * out. For tests, which don't go by a clock.

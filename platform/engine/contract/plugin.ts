@@ -290,6 +290,8 @@ export interface KeptFiles {
   readonly isPartial?: boolean
   /** Programs make such a file anew, so it is no loss. */
   readonly isMadeAnew?: (path: string) => boolean
+  /** What a build or a test run writes there is nobody's work: git ignores such a file, or it lies in a cache. */
+  readonly isNobodys?: (path: string) => boolean
 }
 export interface FormerFile {
   readonly path: string

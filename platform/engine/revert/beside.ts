@@ -1,10 +1,12 @@
 import { renameSync } from 'node:fs'
 import { format, parse } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import type { FileContent } from '../contract/plugin.ts'
+import type { EngineDefinition } from '../contract/engine.ts'
+import type { FileContent, FormerFile } from '../contract/plugin.ts'
 import type { FileChange, FileChangeStore } from '../store/file-changes.ts'
 import { restoreFile } from '../tools/text-file.ts'
 import { findNow, hashOfFound, isFile } from './found-file.ts'
+import { type ChangedFile, filesOf } from './only-copies.ts'
 import type { Source } from './put-file.ts'
 import { asText } from './take-back.ts'
 
@@ -16,23 +18,35 @@ export async function putFormersBeside(
   store: FileChangeStore,
   changes: readonly FileChange[],
   isLeft: (path: string) => boolean,
+  committedFiles: EngineDefinition['committedFiles'] = async () => [],
 ): Promise<readonly string[]> {
+  const formers = filesOf(changes).flatMap((file) => (isLeft(file.path) && formerOf(file)) || [])
+  const committed = await committedFiles(formers.map(({ path }) => path))
+  const inGit = new Map(committed.map(({ before, path }) => [path, before]))
   const failed: string[] = []
-  for (const [path, ofFile] of Map.groupBy(changes, ({ path }) => path)) {
-    if (!isLeft(path)) continue
-    if (!ofFile.some(({ isCommitted, whose }) => whose !== 'named' && !isCommitted)) continue
-    const first = ofFile.find(({ before }) => before)
-    const data = first && store.content(first.before!)
-    if (!data || isThere(path, data) || changes.some((other) => isCopy(other, first.before!))) continue
+  for (const { before, mode, path } of formers) {
+    await nextTurn()
+    const data = store.content(before!)
+    if (!data || isSame(inGit.get(path), data) || isThere(path, data)) continue
+    if (changes.some((other) => isCopy(other, before!))) continue
     try {
-      putBefore(path, { data, mode: first.mode! })
+      putBefore(path, { data, mode: mode! })
     } catch {
       failed.push(path)
     }
-    await nextTurn()
   }
   return failed
 }
+
+/** The first change that took away what the agent hadn't written itself, unless git is known to have that. */
+function formerOf({ changes }: ChangedFile): FileChange | undefined {
+  const isAgents = (held: string, last?: FileChange) => last?.after === held && last.whose !== 'unclear'
+  const first = changes.find(({ before }, index) => before && !isAgents(before, changes[index - 1]))
+  return first?.isCommitted ? undefined : first
+}
+
+const isSame = (held: FormerFile['before'], data: Uint8Array) =>
+  typeof held === 'object' && Buffer.compare(held.data, data) === 0
 
 function isThere(path: string, data: Uint8Array): boolean {
   const now = findNow(path)

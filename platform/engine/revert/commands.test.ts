@@ -15,6 +15,7 @@ test('what commands have done to the files that they name is taken back, and not
     shell('wc seen.md'),
     shell('cp next.png shown.png'),
     shell('echo 2 > shop.db'),
+    shell('sh rate photos.db'),
     shell('echo both > both.txt; sleep 0.2'),
     shell('echo both > both.txt; sleep 0.2'),
   ])
@@ -26,8 +27,11 @@ test('what commands have done to the files that they name is taken back, and not
     'seen.md': '1',
     'shown.png': '1\0\n1',
     'shop.db': '1',
+    // Another program has it open: what the command changes there stands beside it.
+    'photos.db': 'SQLite format 3\0',
   }
-  for (const [name, text] of Object.entries({ ...held, 'next.png': '2\0\n2' })) {
+  const others = { 'next.png': '2\0\n2', 'photos.db-wal': '1', rate: 'echo 2 >> $1-wal' }
+  for (const [name, text] of Object.entries({ ...held, ...others })) {
     await writeFile(at(name), text, { mode: 0o640 })
   }
   await utimes(at('old.md'), 1, 1)
@@ -36,8 +40,16 @@ test('what commands have done to the files that they name is taken back, and not
   await writeFile(at('seen.md'), "The person's")
   await writeFile(at('shown.png'), '2\0\n2\n3')
   await writeFile(at('shop.db-wal'), '')
-  expect(await undo()).toEqual({ left: ['shop.db', 'shown.png'], unclear: [] })
-  expect(await readAll(Object.keys(held))).toEqual([long, 'Gone', 'Old', "The person's", '2\0\n2\n3', '2\n'])
+  expect(await undo()).toEqual({ left: ['photos.db', 'shop.db', 'shown.png'], unclear: [] })
+  expect(await readAll(Object.keys(held))).toEqual([
+    long,
+    'Gone',
+    'Old',
+    "The person's",
+    '2\0\n2\n3',
+    '2\n',
+    held['photos.db'],
+  ])
   expect(await readAll(['new.txt', 'both.txt', 'moved.md'])).toEqual(['ENOENT', 'ENOENT', 'ENOENT'])
   expect((await stat(at('gone.md'))).mode & 0o777).toBe(0o640)
 

@@ -8,7 +8,7 @@ import type { Turn } from '../store/file-changes.ts'
 import type { EngineStore } from '../store/store.ts'
 import { slashed } from '../tools/resolve-links.ts'
 import { type Company, makeCompany } from './company.ts'
-import { databaseBeside, find, findNow, inJournal, isLarge } from './found-file.ts'
+import { find, findNow, inJournal, isLarge, isPartOfDatabase, markOfLog } from './found-file.ts'
 import { makeKeptCopies, removeLeftCopies } from './kept-copies.ts'
 import { type EarlyLook, lookEarly, type NamedFile, noteChanges, type OpenCommand } from './note-changes.ts'
 
@@ -35,8 +35,6 @@ export function makeFileJournal({
   const { fileChanges, sessions, shrink } = store
   const copies = makeKeptCopies()
   const meet = makeCompany()
-  /** How many commands are at work on a file that they name. */
-  const inWork = new Map<string, number>()
   let hasUnused = false
 
   const turnOf = (sessionID: string): Turn | undefined => {
@@ -70,13 +68,13 @@ export function makeFileJournal({
     for (const path of paths) {
       const before = await find(path)
       const id = fileChanges.begin(turn, path, inJournal(before), { whose: before ? 'named' : 'own' })
-      named.push({ path, id, isNew: !before, ...(isLarge(before) && { large: before }) })
+      const log = await markOfLog(path, before)
+      named.push({ path, id, isNew: !before, log, ...(isLarge(before) && { large: before }) })
     }
     const others = new Set(keeps.unnamed?.map(slashed)).difference(paths)
-    // A database comes back whole or not at all.
-    const unnamed = [...others].filter((path) => !others.has(databaseBeside(path) ?? ''))
+    const unnamed: string[] = []
+    for (const path of others) if (!(await isPartOfDatabase(path))) unnamed.push(path)
     const { files, isWhole } = await copies.take(turn.turnID, unnamed)
-    for (const path of paths) inWork.set(path, (inWork.get(path) ?? 0) + 1)
     return {
       ...turn,
       started: Date.now(),
@@ -86,11 +84,12 @@ export function makeFileJournal({
       findOthers: keeps.findOthers,
       isCopying: keeps.isCopying,
       isMadeAnew: keeps.isMadeAnew,
+      isNobodys: keeps.isNobodys,
       isPartial: keeps.isPartial === true || !isWhole,
     }
   }
 
-  async function end(watched: Watched): Promise<void> {
+  async function end(watched: Watched, wasServer: boolean): Promise<void> {
     const { command, company } = watched
     watched.hasEnded = true
     const undone = sessions.stagedRevert(command.sessionID)
@@ -103,15 +102,9 @@ export function makeFileJournal({
         chat: new Set(sessions.family(sessions.chatOf(command.sessionID))),
         early: await watched.early,
         hadCompany: company?.hasMetOthers() ?? false,
-        isInWork: (path: string) => inWork.has(path),
       }
-      await noteChanges(surroundings, command)
+      await noteChanges(surroundings, command, wasServer)
     } finally {
-      for (const { path } of command.named) {
-        const commands = inWork.get(path)! - 1
-        if (commands > 0) inWork.set(path, commands)
-        else inWork.delete(path)
-      }
       company?.end()
       await copies.release(command.unnamed)
     }
@@ -131,7 +124,9 @@ export function makeFileJournal({
     keep: ({ sessionID }, keeps) =>
       Effect.map(
         storePromise(() => begin(sessionID, keeps)),
-        (command) => (command ? storePromise(() => end(command)) : Effect.void),
+        (command) =>
+          (wasServer = false) =>
+            command ? storePromise(() => end(command, wasServer)) : Effect.void,
       ),
     around({ sessionID }, given, change) {
       const turn = turnOf(sessionID)

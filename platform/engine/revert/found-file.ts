@@ -117,14 +117,21 @@ export const markAt = (path: string): Promise<string | undefined> =>
 /** Beside a database, they hold a part of it. With another one's log it would be broken. */
 export const databaseLogs = ['-wal', '-journal']
 
+/** Undefined unless it is a database that some program has open. */
+export const markOfLog = async (path: string, found: Found): Promise<string | undefined> =>
+  isFile(found) && !isDatabase(found.data) ? undefined : markAt(`${path}-wal`)
+
 export const isDatabaseAtWork = (path: string): Promise<boolean> =>
   Promise.any(databaseLogs.map((end) => access(path + end))).then(
     () => true,
     () => false,
   )
 
-/** The database that a file may hold a part of, by its name. */
-export const databaseBeside = (path: string): string | undefined => /^(.+)-(?:wal|shm|journal)$/.exec(path)?.[1]
+/** Whether a file holds a part of a database that lies beside it. That comes back whole or not at all. */
+export async function isPartOfDatabase(path: string): Promise<boolean> {
+  const database = /^(.+)-(?:wal|shm|journal)$/.exec(path)?.[1]
+  return database !== undefined && (await markAt(database)) !== undefined
+}
 
 export const isDatabase = (data: Uint8Array) => Buffer.from(data.subarray(0, 13)).toString() === 'SQLite format'
 

@@ -15,6 +15,8 @@ const mostBytes = 100 * 1024 ** 2
 const mostOfRoom = 0.1
 /** On a slow drive, a command isn't held up any longer. */
 const patienceMs = 3000
+/** The rest is for a look at those that there was no time to copy: they may only be moved. */
+const copyingMs = 2000
 /** Files at once. Node has but a few threads for them, and others need these, too. */
 const [fewest, most] = [8, 128]
 const quickMs = 10
@@ -106,9 +108,10 @@ export function makeKeptCopies(): KeptCopies {
       const files: KeptFile[] = []
       let left = mostCopies
       let isLate = false
+      const copyingEnds = performance.now() + copyingMs
       const hasRoom = (size: number) => {
         room -= size
-        return room >= 0 && --left >= 0
+        return room >= 0 && --left >= 0 && performance.now() < copyingEnds
       }
       const take = async (path: string) => {
         if (isLate) return

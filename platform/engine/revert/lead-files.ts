@@ -117,7 +117,9 @@ async function leadFileForth(
   moved: MovedFiles,
 ): Promise<boolean> {
   const { changes, path } = file
-  const taken = changes.filter(({ isOpen, whose }) => !isOpen && (whose !== 'unclear' || isWhole(path)))
+  // What had been moved here may have gone back to an old place that was surely the agent's to change.
+  const isTaken = isWhole(path) || (await moved.find(changes.at(-1)!.after, isLed)) !== undefined
+  const taken = changes.filter(({ isOpen, whose }) => !isOpen && (whose !== 'unclear' || isTaken))
   const last = taken.at(-1)
   if (!last) return true
   if (await linkFinder()(path)) return false

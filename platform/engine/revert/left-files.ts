@@ -1,7 +1,9 @@
 import type { FileChange } from '../store/file-changes.ts'
 import type { StagedRevert } from '../store/sessions.ts'
 import type { EngineStore } from '../store/store.ts'
+import { find, hashOfFound } from './found-file.ts'
 import { leadBack } from './lead-files.ts'
+import { filesOf } from './only-copies.ts'
 
 /** What the turns did to files, if that is to be taken back, too. */
 export const changesOf = (
@@ -19,36 +21,59 @@ export function isIn(paths: readonly string[]): (path: string) => boolean {
  * Tries again what a chat has left alone when it took back a turn: somebody may have taken away meanwhile what was in the way.
  * Gives what is still left.
  */
-export async function retryLeft(
+export async function retryLeft(store: EngineStore, sessionID: string): Promise<readonly string[]> {
+  const staged = store.sessions.stagedRevert(sessionID)
+  return staged ? leadAgain(store, sessionID, staged, staged.skippedFiles) : []
+}
+
+/**
+ * The same for other chats, but only of files that have just changed: theirs must not change without a word. What they had
+ * taken back may have come again with these changes.
+ */
+export async function retryOthers(
   store: EngineStore,
   sessionID: string,
-  among: (path: string) => boolean = () => true,
+  changes: readonly FileChange[],
+  isBack: (path: string) => boolean,
+): Promise<void> {
+  const takenBack = changes.filter(({ path }) => isBack(path))
+  const firstChanges = new Map(takenBack.toReversed().map(({ id, path }) => [path, id]))
+  for (const other of store.sessions.withStagedRevert()) {
+    if (other === sessionID) continue
+    const staged = store.sessions.stagedRevert(other)!
+    const isLeft = isIn(staged.skippedFiles)
+    const isWanted = isIn([...staged.unclearFiles, ...staged.wantedFiles])
+    const again: string[] = []
+    for (const { changes, path } of filesOf(changesOf(store, other, staged))) {
+      const firstChange = firstChanges.get(path)
+      if (firstChange === undefined || isWanted(path)) continue
+      const { after, id } = changes.at(-1)!
+      if (isLeft(path) || (id < firstChange && hashOfFound(await find(path)) === after)) again.push(path)
+    }
+    await leadAgain(store, other, staged, again)
+  }
+}
+
+async function leadAgain(
+  store: EngineStore,
+  sessionID: string,
+  staged: StagedRevert,
+  paths: readonly string[],
 ): Promise<readonly string[]> {
-  const staged = store.sessions.stagedRevert(sessionID)
-  if (!staged) return []
   const { skippedFiles, unclearFiles, wholeFiles } = staged
-  const again = skippedFiles.filter(among)
-  if (again.length === 0) return skippedFiles
-  const isLed = isIn(again)
+  if (paths.length === 0) return skippedFiles
+  const isLed = isIn(paths)
   const isLeft = isIn([...skippedFiles, ...unclearFiles])
   const changes = changesOf(store, sessionID, staged)
   const left = await leadBack(
     { store: store.fileChanges, changes, isLed, isWhole: isIn(wholeFiles) },
     (path) => !isLeft(path),
   )
-  const isStillLeft = isIn(left.skippedFiles)
-  const stillLeft = skippedFiles.filter((path) => !isLed(path) || isStillLeft(path))
+  const stillLeft = [...skippedFiles.filter((path) => !isLed(path)), ...left.skippedFiles]
   store.sessions.stageRevert(sessionID, {
     ...staged,
     skippedFiles: stillLeft,
     unclearFiles: [...unclearFiles, ...left.unclearFiles],
   })
   return stillLeft
-}
-
-/** The same for other chats, but only of files that have just changed: theirs must not change without a word. */
-export async function retryOthers(store: EngineStore, sessionID: string, changed: ReadonlySet<string>): Promise<void> {
-  for (const other of store.sessions.withStagedRevert()) {
-    if (other !== sessionID) await retryLeft(store, other, (path) => changed.has(path))
-  }
 }

@@ -7,11 +7,11 @@ import {
   type Moment,
   notKept,
   type Turn,
+  type UnclearChange,
 } from '../store/file-changes.ts'
 import { writeOutInTurn } from '../store/write-out.ts'
 import { slashed } from '../tools/resolve-links.ts'
 import {
-  databaseBeside,
   type Found,
   find,
   hashOfFound,
@@ -19,10 +19,11 @@ import {
   isFile,
   isLarge,
   isLink,
+  isPartOfDatabase,
   type LargeFile,
   largestFile,
   linkFinder,
-  markAt,
+  markOfLog,
   sizeOfFound,
 } from './found-file.ts'
 import { contentOfCopy, type KeptCopies, type KeptFile } from './kept-copies.ts'
@@ -41,7 +42,7 @@ const mostOwn = 2
 const clockStepMs = 2000
 
 /** A command on its way, with all files as they were before it. */
-export interface OpenCommand extends Turn, Pick<KeptFiles, 'findOthers' | 'isCopying' | 'isMadeAnew'> {
+export interface OpenCommand extends Turn, Pick<KeptFiles, 'findOthers' | 'isCopying' | 'isMadeAnew' | 'isNobodys'> {
   readonly started: number
   readonly since: Moment
   readonly named: readonly NamedFile[]
@@ -56,6 +57,8 @@ export interface NamedFile {
   readonly id: number | undefined
   readonly isNew: boolean
   readonly large?: LargeFile
+  /** The mark of the log beside a database at work. */
+  readonly log?: string
 }
 
 /** What the named files held when a command had run so long that others may have written there, too. */
@@ -64,8 +67,6 @@ export type EarlyLook = ReadonlyMap<string, { readonly hash: string | undefined;
 interface Surroundings {
   readonly fileChanges: FileChangeStore
   readonly copies: KeptCopies
-  /** Whether another command that still runs names the file. */
-  readonly isInWork: (path: string) => boolean
   /** The command's session, and all that work for the same person's prompt. */
   readonly chat: ReadonlySet<string>
   /** Undefined for a quick command. */
@@ -88,10 +89,10 @@ export async function lookEarly(named: readonly NamedFile[]): Promise<EarlyLook>
 }
 
 /** Notes what a command that has ended did to files, one by one: all at once would hold everything else up. */
-export async function noteChanges(around: Surroundings, command: OpenCommand): Promise<void> {
+export async function noteChanges(around: Surroundings, command: OpenCommand, onlyNamed: boolean): Promise<void> {
   const notes = new ChangeNotes(around, command)
   await notes.noteNamed()
-  await notes.noteUnnamed()
+  if (!onlyNamed) await notes.noteUnnamed()
   await notes.noteMade()
 }
 
@@ -104,8 +105,8 @@ class ChangeNotes {
   readonly #made: Pick<NamedFile, 'path' | 'id'>[] = []
   /** Files that nobody has kept and that aren't where they were. What is new may be one of them. */
   readonly #gone = new Set<string>()
-  /** Named files in which others have gone on, with what they found. */
-  readonly #goneOn: { readonly path: string; readonly before: FileContent | string }[] = []
+  /** Files of which others have written a part, with what they held when this or another command went on there. */
+  readonly #shared: { readonly path: string; readonly before: FileContent | string }[] = []
   #bytesLeft = 0
 
   constructor(around: Surroundings, command: OpenCommand) {
@@ -121,13 +122,12 @@ class ChangeNotes {
       .filter(({ isOpen, sessionID, whose }) => !isOpen && !chat.has(sessionID) && whose !== 'unclear')
     for (const file of this.#command.named) {
       const now = await this.#look(file.path)
-      if (!file.large) {
-        this.#noteNamedFile(
-          file,
-          now,
-          theirs.filter(({ path }) => path === file.path),
-        )
-      } else if (this.#isLoss(file.path, file.large, now)) this.#end(file.id, file.path, now)
+      // What is new in a database at work stands in its log. Nobody can take that back.
+      const log = await markOfLog(file.path, now)
+      if (log && log !== file.log) fileChanges.leave(this.#command, file.path)
+      const ofFile = theirs.filter(({ path }) => path === file.path)
+      if (!file.large) this.#noteNamedFile(file, now, ofFile)
+      else if (this.#isLoss(file.path, file.large, now)) this.#end(file.id, file.path, now)
       else fileChanges.end(file.id, file.large.identity)
     }
   }
@@ -147,37 +147,53 @@ class ChangeNotes {
     const isUnclear = isNew && theirs.length === 0
     const contentOf = (hash: string) => (hash === seen?.hash && seen.content) || this.#stored(hash)
     if (isUnclear || from === undefined) this.#made.push({ path, id: undefined })
-    else if (from !== hash) this.#goneOn.push({ path, before: contentOf(from) ?? notKept })
+    else if (from !== hash) this.#shared.push({ path, before: contentOf(from) ?? notKept })
     fileChanges.end(id, isUnclear || own === undefined ? undefined : (contentOf(own) ?? own))
   }
 
   async noteUnnamed(): Promise<void> {
-    const { chat, copies, fileChanges, isInWork } = this.#around
+    const { copies, fileChanges } = this.#around
     const { findOthers, named, since, turnID, unnamed } = this.#command
-    // What another chat only found unclear may be this one's.
-    const noted = new Set(
-      fileChanges
-        .after(since)
-        .filter(({ sessionID, whose }) => chat.has(sessionID) || whose !== 'unclear')
-        .map(({ path }) => path),
-    )
-    const isAnothers = (path: string) => isInWork(path) || noted.has(path)
+    const noted = Map.groupBy(fileChanges.after(since), ({ path }) => path)
     const [changed, found] = await Promise.all([copies.changed(turnID, unnamed), findOthers?.() ?? []])
     for (const file of changed) {
       const { copy, insteadOfHash, mark, path } = file
-      if (isAnothers(path)) continue
+      const before = copy ? await contentOfCopy(copy) : insteadOfHash
+      if (this.#isNoted(path, noted.get(path), before, false)) continue
       if (!mark) this.#made.push({ path, id: undefined })
-      else await this.#noteChange(path, copy ? await contentOfCopy(copy) : insteadOfHash!, false, file)
+      else await this.#noteChange(path, before!, false, file)
     }
     const others = new Map(found.map(({ before, path }) => [slashed(path), before]))
-    // Of files that were clean before the command, git tells what they held.
-    for (const { before, path } of this.#goneOn) {
-      await this.#noteChange(path, before, typeof others.get(path) === 'object')
-    }
     const known = new Set([...named, ...unnamed].map(({ path }) => path))
     for (const [path, before] of others) {
-      if (!known.has(path) && !isAnothers(path)) await this.#noteOther(path, before)
+      if (!known.has(path) && !this.#isNoted(path, noted.get(path), before, true)) await this.#noteOther(path, before)
     }
+    // Of files that were clean before the command, git tells what they held.
+    for (const { before, path } of this.#shared) {
+      await this.#noteChange(path, before, typeof others.get(path) === 'object', { isNamed: true })
+    }
+  }
+
+  /** Whether others have noted a file. What happened there ahead of them and after them may still be this command's. */
+  #isNoted(
+    path: string,
+    changes: readonly FileChange[] = [],
+    before: FileContent | string | undefined,
+    isCommitted: boolean,
+  ): boolean {
+    const { chat } = this.#around
+    if (changes.some(({ sessionID }) => chat.has(sessionID))) return true
+    // What another chat only found unclear may be this one's.
+    const theirs = changes.filter(({ whose }) => whose !== 'unclear')
+    const [first] = theirs
+    if (!first) return false
+    const { after, isOpen } = theirs.at(-1)!
+    const isFoundByThem = first.id > this.#command.since.newest && typeof before !== 'string'
+    if (isFoundByThem && first.before !== (before && hashOf(before.data))) {
+      this.#leave(path, { before, after: first.before, isCommitted })
+    }
+    if (!isOpen && after !== undefined) this.#shared.push({ path, before: this.#stored(after) ?? notKept })
+    return true
   }
 
   #stored(hash: string): FileContent | undefined {
@@ -186,8 +202,7 @@ class ChangeNotes {
   }
 
   async #noteOther(path: string, before: FormerFile['before']): Promise<void> {
-    const database = databaseBeside(path)
-    if (database && (await markAt(database))) return
+    if (await isPartOfDatabase(path)) return
     if (!before) this.#made.push({ path, id: undefined })
     else if (before !== 'not covered') await this.#noteChange(path, before, true)
     else if (await this.#look(path)) this.#around.fileChanges.leave(this.#command, path)
@@ -199,7 +214,7 @@ class ChangeNotes {
     path: string,
     before: FileContent | string,
     isCommitted: boolean,
-    { size = Infinity, wasTouched = false } = {},
+    { isNamed = false, size = Infinity, wasTouched = false } = {},
   ): Promise<void> {
     const { fileChanges } = this.#around
     const now = await this.#look(path)
@@ -212,8 +227,8 @@ class ChangeNotes {
     if (held.startsWith(notKept) && !this.#isLoss(path, { identity: held, size }, now)) return
     const isTouched = last ? last.after !== held : wasTouched
     const isShared = isTouched || earlier.filter(({ whose }) => whose === 'own').length >= mostOwn
-    const whose = whoseChange({ before, now, isCommitted, isQuick: this.#isQuick, isShared })
-    if (whose === 'unclear') fileChanges.leave(this.#command, path, { before, after, isCommitted })
+    const whose = whoseChange({ before, now, isCommitted, isNamed, isQuick: this.#isQuick, isShared })
+    if (whose === 'unclear') this.#leave(path, { before, after, isCommitted })
     if (whose === 'own') {
       const id = fileChanges.begin(this.#command, path, before, { whose, isCommitted })
       // To store two large contents at once would hold everything else up.
@@ -242,9 +257,13 @@ class ChangeNotes {
       } else {
         fileChanges.end(id, undefined)
         const after = isMoved ? now.identity : hashOfFound(now)
-        fileChanges.leave(this.#command, path, mayGo ? { after, isCommitted: false } : undefined)
+        this.#leave(path, mayGo ? { after, isCommitted: false } : undefined)
       }
     }
+  }
+
+  #leave(path: string, change: UnclearChange | undefined): void {
+    if (!this.#command.isNobodys?.(path)) this.#around.fileChanges.leave(this.#command, path, change)
   }
 
   /** Whether nothing is lost if this goes. What bears an older time may have been moved here from elsewhere. */

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { mkdir, mkdtemp, readdir, readlink, rename, rm, symlink, truncate, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -61,13 +62,15 @@ test('large files that were only moved come back, and go again', async () => {
       [shell('mv films old')],
       [shell('mv old new; mv new/a.mov new/b.mov')],
       ['Done.'],
-      [shell(waits)],
+      [shell(`mv c.mov clip; ${waits}`)],
       ['Done.'],
     ],
   })
   await mkdir(at('films'))
-  await writeFile(at('films/a.mov'), '')
-  await truncate(at('films/a.mov'), tooLarge)
+  for (const name of ['films/a.mov', 'c.mov']) {
+    await writeFile(at(name), '')
+    await truncate(at(name), tooLarge)
+  }
   await ask('Work')
   expect([await undo(), await readdir(at('films'))]).toEqual([nothingLeft, ['a.mov']])
   expect([await putBack(), await readdir(at('new'))]).toEqual([nothingLeft, ['b.mov']])
@@ -76,6 +79,8 @@ test('large files that were only moved come back, and go again', async () => {
   await askAndWork(() => rename(at('new'), at('mine')))
   expect(await undo()).toEqual({ left: [], unclear: ['mine/b.mov', 'new/b.mov'] })
   expect([await undoUnclear(), await readdir(at('new'))]).toEqual([nothingLeft, ['b.mov']])
+  expect(existsSync(at('c.mov'))).toBe(true)
+  expect([await putBack(), existsSync(at('clip'))]).toEqual([nothingLeft, true])
   await close()
 })
 

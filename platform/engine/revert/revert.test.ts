@@ -139,19 +139,20 @@ test('a read-only file comes back, but no marks of a merge that has ended', asyn
 })
 
 test('what somebody else had changed since goes back when that is undone', async () => {
-  const names = ['letter.txt', 'note.txt']
+  const names = ['letter.txt', 'note.txt', 'memo.txt']
   const { engine, sessionID, folder, ask, close } = await startTestEngine({
     answers: [
       ['Good morning.'],
       names.map((name) => write(name, 'Morning')),
       ['Done.'],
-      [write('letter.txt', 'Noon')],
+      [write('letter.txt', 'Noon'), write('memo.txt', 'Mine')],
       ['Done.'],
     ],
   })
   const { sessions } = engine
-  const [letter, note] = [join(folder, 'letter.txt'), join(folder, 'note.txt')]
-  for (const path of [letter, note]) await writeFile(path, 'Mine')
+  const paths = names.map((name) => join(folder, name))
+  const note = join(folder, 'note.txt')
+  for (const path of paths) await writeFile(path, 'Mine')
   await ask('Hello')
   await ask('Write')
   const other = await Effect.runPromise(sessions.create({ location: { directory: folder }, title: 'Other' }))
@@ -162,20 +163,20 @@ test('what somebody else had changed since goes back when that is undone', async
     const messages = await Effect.runPromise(sessions.context({ sessionID }))
     const messageID = messages.findLast(({ type }) => type === 'user')!.id
     const { skippedFiles } = await Effect.runPromise(sessions.revert.stage({ sessionID, messageID, files: true }))
-    return [...(await Promise.all([letter, note].map((path) => readFile(path, 'utf8')))), skippedFiles.length]
+    return [...(await Promise.all(paths.map((path) => readFile(path, 'utf8')))), skippedFiles.length]
   }
   await writeFile(note, "The person's")
-  expect(await undo(sessionID)).toEqual(['Noon', "The person's", 2])
+  expect(await undo(sessionID)).toEqual(['Noon', "The person's", 'Mine', 2])
   await writeFile(note, 'Morning')
-  // Of what the first one has left, the other's undo touches only its own file.
-  expect(await undo(other.id)).toEqual(['Mine', 'Morning', 0])
-  expect(await undo(sessionID)).toEqual(['Mine', 'Mine', 0])
+  // Of what the first one has left, the other's undo touches only its own file. The memo doesn't come again with it.
+  expect(await undo(other.id)).toEqual(['Mine', 'Morning', 'Mine', 0])
+  expect(await undo(sessionID)).toEqual(['Mine', 'Mine', 'Mine', 0])
   await close()
 })
 
 test('in the place of a folder that was renamed, no second one is made', async () => {
   const { engine, sessionID, folder, ask, transcript, close } = await startTestEngine({
-    answers: [[write('a.txt', '2'), write('new.txt', '2')], ['Done.']],
+    answers: [[write('a.txt', '2'), write('new.txt', '2')], ['Done.'], ['As you like.']],
   })
   const { move, revert } = engine.sessions
   const renamed = `${folder}-renamed`
@@ -198,6 +199,13 @@ test('in the place of a folder that was renamed, no second one is made', async (
   await rename(renamed, folder)
   await putBack()
   expect(await readFile(join(folder, 'new.txt'), 'utf8')).toBe('2')
+
+  await writeFile(join(folder, 'a.txt'), '3')
+  expect((await undo()).skippedFiles).toHaveLength(1)
+  await rename(folder, renamed)
+  await ask('Something else')
+  expect(existsSync(folder)).toBe(false)
+  await rename(renamed, folder)
   await close()
 })
 

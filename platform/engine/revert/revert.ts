@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { EngineError } from '../contract/common.ts'
-import type { RevertedFiles } from '../contract/engine.ts'
+import type { EngineDefinition, RevertedFiles } from '../contract/engine.ts'
 import type { EngineParts } from '../parts.ts'
 import type { FileChange } from '../store/file-changes.ts'
 import type { StagedRevert } from '../store/sessions.ts'
@@ -12,14 +12,15 @@ import { leadBack, leadForth } from './lead-files.ts'
 import { changesOf, isIn, retryLeft, retryOthers } from './left-files.ts'
 import { lostIn } from './only-copies.ts'
 
-type Needs = Pick<EngineParts, 'events'> & { store: EngineStore }
+type Needs = Pick<EngineParts, 'events'> & Pick<EngineDefinition, 'committedFiles'> & { store: EngineStore }
 type Stage = Pick<StagedRevert, 'messageID' | 'files' | 'keepsWords'>
 
 /**
  * "Undo". Files first, here and on the ways that follow: when one is cut off, it can be repeated as a whole. What may be
  * somebody else's work waits for `revertUnclear`.
  */
-export async function stageRevert({ events, store }: Needs, sessionID: string, stage: Stage): Promise<RevertedFiles> {
+export async function stageRevert(needs: Needs, sessionID: string, stage: Stage): Promise<RevertedFiles> {
+  const { events, store } = needs
   if (store.transcript.place(sessionID, stage.messageID) === undefined) {
     throw new EngineError({ code: 'not_found', message: `There is no message ${stage.messageID} in this session.` })
   }
@@ -31,7 +32,8 @@ export async function stageRevert({ events, store }: Needs, sessionID: string, s
   // Where the words stay, somebody may take the same turn back twice. It can still be put back.
   const isSame = staged?.messageID === stage.messageID
   if (!isSame) {
-    stillLeft.push(...(await saveFormers(store, sessionID)))
+    if (staged) keepWaiting(store, sessionID, staged)
+    stillLeft.push(...(await saveFormers(needs, sessionID)))
     commitRevert(store, sessionID)
   }
   const changes = changesOf(store, sessionID, stage)
@@ -40,10 +42,19 @@ export async function stageRevert({ events, store }: Needs, sessionID: string, s
   const reverted = await leadBack(journey)
   store.sessions.stageRevert(sessionID, { ...stage, ...reverted, wholeFiles, wantedFiles: [] })
   store.transcript.releaseContext(sessionID)
-  await retryOthers(store, sessionID, changedBut(changes, reverted))
+  const isNamed = isIn([...reverted.skippedFiles, ...reverted.unclearFiles])
+  await retryOthers(store, sessionID, changes, (path) => !isNamed(path))
   const told = { ...reverted, skippedFiles: [...new Set([...stillLeft, ...reverted.skippedFiles])] }
   events.publish('session.reverted', { sessionID, ...stage, ...told })
   return told
+}
+
+/** What waits for the second press goes on waiting when the turn before is taken back, too. */
+function keepWaiting(store: EngineStore, sessionID: string, staged: StagedRevert): void {
+  const turnID = store.fileChanges.currentTurn(sessionID, staged.messageID)
+  const isWaiting = isIn(staged.unclearFiles)
+  const waiting = changesOf(store, sessionID, staged).filter(({ path }) => isWaiting(path))
+  if (turnID !== undefined) store.fileChanges.handOn(waiting, { sessionID, turnID })
 }
 
 /** The second press: also takes back what may be somebody else's work, but for the files in `except`. */
@@ -68,7 +79,7 @@ export async function revertUnclear(
     wholeFiles: [...wholeFiles, ...led],
     wantedFiles: except,
   })
-  await retryOthers(store, sessionID, new Set(led))
+  await retryOthers(store, sessionID, changes, isIn(led))
   const reverted = { skippedFiles: leftNow, unclearFiles: [] }
   events.publish('session.reverted', { sessionID, ...stage, ...reverted })
   return reverted
@@ -97,14 +108,18 @@ export async function undoRevert({ events, store }: Needs, sessionID: string): P
  * To be called before `commitRevert`, which forgets what files have held: what only "Undo" had now lies beside them. Gives the
  * files of which it is lost.
  */
-export async function saveFormers(store: EngineStore, sessionID: string): Promise<readonly string[]> {
+export async function saveFormers(
+  { committedFiles, store }: Omit<Needs, 'events'>,
+  sessionID: string,
+): Promise<readonly string[]> {
   const staged = store.sessions.stagedRevert(sessionID)
   if (!staged) return []
   const isLeft = isIn(staged.skippedFiles)
   const isWhole = isIn(staged.wholeFiles)
   const changes = changesOf(store, sessionID, staged)
   const unclear = new Set(changes.flatMap(({ path, whose }) => (whose === 'unclear' && !isWhole(path) ? path : [])))
-  return putFormersBeside(store.fileChanges, changes, (path) => isLeft(path) || unclear.has(path))
+  if (missingFolder(store, sessionID, staged, changes)) return [...new Set([...staged.skippedFiles, ...unclear])]
+  return putFormersBeside(store.fileChanges, changes, (path) => isLeft(path) || unclear.has(path), committedFiles)
 }
 
 /** Makes what was taken back final. To be called before anything is added to the transcript. */
@@ -130,23 +145,27 @@ function stagedIn(store: EngineStore, sessionID: string): StagedRevert {
   throw new EngineError({ code: 'not_found', message: 'Nothing was taken back that could come again.' })
 }
 
-/** Whoever writes a file makes its folders, and so a second project in the place of one that was renamed. */
-function refuseWhereMoved(
+function refuseWhereMoved(...turns: Parameters<typeof missingFolder>): void {
+  const folder = missingFolder(...turns)
+  if (folder) throw new EngineError({ code: 'unavailable', message: folderIsGone(folder) })
+}
+
+/**
+ * The folder that somebody has renamed, if these changes were made there. Whoever writes a file makes its folders, and so a
+ * second project in its place.
+ */
+function missingFolder(
   { sessions }: EngineStore,
   sessionID: string,
   { messageID }: Stage,
   changes: readonly FileChange[],
-): void {
+): string | undefined {
   const { directory } = sessions.get(sessionID)!.location
   const folders = new Set(changes.map(({ path }) => dirname(path)))
-  if (folders.size === 0 || (existsSync(directory) && !sessions.hasMovedSince(sessionID, messageID))) return
-  if ([...folders].some((folder) => existsSync(folder))) return
-  throw new EngineError({ code: 'unavailable', message: folderIsGone(topmostMissing([...folders][0]!)) })
+  if (folders.size === 0 || (existsSync(directory) && !sessions.hasMovedSince(sessionID, messageID))) return undefined
+  if ([...folders].some((folder) => existsSync(folder))) return undefined
+  return topmostMissing([...folders][0]!)
 }
 
 const topmostMissing = (folder: string): string =>
   existsSync(dirname(folder)) ? folder : topmostMissing(dirname(folder))
-
-/** The files that were led. */
-const changedBut = (changes: readonly FileChange[], { skippedFiles, unclearFiles }: RevertedFiles) =>
-  new Set(changes.map(({ path }) => path)).difference(new Set([...skippedFiles, ...unclearFiles]))

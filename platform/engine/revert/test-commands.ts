@@ -27,6 +27,7 @@ export const keepFiles = ({ shell }: PluginHandle) =>
       isPartial: event.command.includes('data/'),
       isCopying: event.command.startsWith('cp '),
       isMadeAnew: (path) => path.endsWith('.o'),
+      isNobodys: (path) => path.endsWith('.pyc'),
     }
   })
 

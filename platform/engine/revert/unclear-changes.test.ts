@@ -10,7 +10,8 @@ test('what may be the work of others during a longer command waits for one more 
     answers: [[shell(`sh format; ${waits}`)], ['Done.'], ['As you like.']],
   })
   const held = { 'a.js': '2\n1\n', 'b.js': '2\n1\n', 'log.txt': 'one\n', 'draft.md': 'one\ntwo\n', 'gone.md': 'gone' }
-  const script = 'sort a.js -o a.js; sort b.js -o b.js; echo more >> log.txt; echo new > new.js; rm gone.md'
+  const script =
+    'sort a.js -o a.js; sort b.js -o b.js; echo more >> log.txt; echo new > new.js; rm gone.md; echo > a.pyc'
   for (const [name, text] of Object.entries({ ...held, format: script })) await writeFile(at(name), text)
   await askAndWork(() => writeFile(at('draft.md'), 'one and a half\ntwo\n'))
 
@@ -35,19 +36,76 @@ test('what may be the work of others during a longer command waits for one more 
   await close()
 })
 
+test('what only "Undo" still has comes beside the file before it is forgotten', async () => {
+  const command = 'sort -r todo.md -o todo.md; rm plan.md done.md; printf "2\\n1\\n" > new.md'
+  const { at, ask, close, readAll, undo } = await startWithCommands([], {
+    answers: [[shell(command)], [shell('sh sort')], ['Done.'], ['As you like.']],
+    committedFiles: async () => [{ path: at('done.md'), before: { data: Buffer.from('1\n2\n'), mode: 0o644 } }],
+  })
+  await writeFile(at('sort'), 'sort new.md -o new.md')
+  for (const name of ['todo.md', 'plan.md', 'done.md']) await writeFile(at(name), '1\n2\n')
+  await ask('Work')
+  for (const name of ['todo.md', 'plan.md', 'done.md', 'new.md']) await writeFile(at(name), 'mine\n')
+  expect(await undo()).toEqual({ left: ['done.md', 'new.md', 'plan.md', 'todo.md'], unclear: [] })
+  await ask('Something else')
+  expect(await readAll(['todo.md', 'plan.md', 'done.md', 'new.md'])).toEqual(Array(4).fill('mine\n'))
+  const formers = ['todo (before).md', 'plan (before).md', 'done (before).md', 'new (before).md']
+  expect(await readAll(formers)).toEqual(['1\n2\n', '1\n2\n', 'ENOENT', 'ENOENT'])
+  await close()
+})
+
+test('what people did while a server ran is theirs, but for the files that its command names', async () => {
+  const { ask, at, close, engine, event, read, sessionID, undo } = await startWithCommands([
+    shell('echo 2 > port.txt; exec sleep 60', { background: true }),
+  ])
+  await writeFile(at('draft.md'), 'one\n')
+  await ask('Serve it')
+  for (const name of ['draft.md', 'new.md']) await writeFile(at(name), 'mine\n')
+  const { cancel, list } = engine.experimental.job
+  for (const { id } of await Effect.runPromise(list({ sessionID }))) await Effect.runPromise(cancel({ id }))
+  await event('shell.exited')
+  expect(await undo()).toEqual(nothingLeft)
+  expect([await read('port.txt'), await read('draft.md'), await read('new.md')]).toEqual(['ENOENT', 'mine\n', 'mine\n'])
+  await close()
+})
+
+test('what waits for the second press goes on waiting when the turn before is taken back, too', async () => {
+  const { at, ask, askAndWork, close, readAll, undo, undoUnclear } = await startWithCommands([], {
+    answers: [[shell('echo 1 > one.txt')], ['Done.'], [shell(`rm old.txt; sh make; ${waits}`)], ['Done.']],
+  })
+  await writeFile(at('old.txt'), '1')
+  await writeFile(at('make'), 'echo 2 > two.txt; echo 2 > draft.md')
+  await writeFile(at('draft.md'), '1\n')
+  await ask('Make one')
+  await askAndWork(() => writeFile(at('old.txt'), '2'))
+  for (const _ of ['Make two', 'Make one']) {
+    expect((await undo()).unclear.toSorted()).toEqual(['draft.md', 'old.txt', 'two.txt'])
+  }
+  expect(await undoUnclear()).toEqual(nothingLeft)
+  const names = ['one.txt', 'two.txt', 'draft.md', 'draft (before).md', 'old.txt']
+  expect(await readAll(names)).toEqual(['ENOENT', 'ENOENT', '1\n', 'ENOENT', '1'])
+  await close()
+})
+
 test('a file that a longer command names may have two authors', async () => {
   const { at, ask, askAndWork, close, readAll, undo } = await startWithCommands([], {
-    answers: [[shell(`echo "# Notes" > notes.md; sed -i s/1/one/ config.txt; ${waits}`)], ['Done.'], ['As you like.']],
+    answers: [
+      [shell(`echo "# Notes" > notes.md; sed -i s/1/one/ config.txt; echo 2 >> list.txt; ${waits}`)],
+      ['Done.'],
+      ['As you like.'],
+    ],
   })
   await writeFile(at('config.txt'), '1\n2\n3\n4\n')
+  await writeFile(at('list.txt'), '1\n')
   await askAndWork(async () => {
     await writeFile(at('notes.md'), '# Notes\nMine\n')
     await writeFile(at('config.txt'), 'one\n2\n3\nmine\n4\n')
+    await writeFile(at('list.txt'), '1\n2\nmine\n')
   })
-  expect(await undo()).toEqual({ left: [], unclear: expect.arrayContaining(['notes.md', 'config.txt']) })
+  expect((await undo()).unclear.toSorted()).toEqual(['config.txt', 'list.txt', 'notes.md'])
   await ask('Something else')
-  const names = ['notes.md', 'config.txt', 'config (before).txt']
-  expect(await readAll(names)).toEqual(['# Notes\nMine\n', '1\n2\n3\nmine\n4\n', 'ENOENT'])
+  const names = ['notes.md', 'config.txt', 'list.txt', 'config (before).txt']
+  expect(await readAll(names)).toEqual(['# Notes\nMine\n', '1\n2\n3\nmine\n4\n', '1\nmine\n', 'ENOENT'])
   await close()
 })
 
@@ -88,17 +146,22 @@ test('what a server goes on writing to stays whole', async () => {
 })
 
 test('of two chats whose commands overlap, neither takes back what the other one may have made', async () => {
-  const { at, askAndWork, close, engine, folder, read, undo } = await startWithCommands([], {
-    answers: [[shell(waits)], [shell('sh make')], ['Done.'], ['Done.']],
+  const { at, askAndWork, close, engine, folder, readAll, undo, undoUnclear } = await startWithCommands([], {
+    answers: [[shell(`sh tidy; ${waits}`)], [shell('echo 3 >> list.txt; sh make')], ['Done.'], ['Done.']],
   })
   const { create, prompt, wait } = engine.sessions
   const { id } = await Effect.runPromise(create({ location: { directory: folder }, title: 'Other' }))
   await writeFile(at('make'), 'echo new > new.txt')
+  await writeFile(at('tidy'), 'sort list.txt -o list.txt')
+  await writeFile(at('list.txt'), '2\n1\n')
   await askAndWork(async () => {
     await Effect.runPromise(prompt({ sessionID: id, text: 'Make it' }))
     await Effect.runPromise(wait({ sessionID: id }))
   })
-  for (const sessionID of [undefined, id]) expect(await undo(sessionID)).toEqual({ left: [], unclear: ['new.txt'] })
-  expect(await read('new.txt')).toBe('new\n')
+  const names = ['list.txt', 'new.txt']
+  expect(await undo()).toEqual({ left: ['list.txt'], unclear: ['new.txt'] })
+  expect(await undo(id)).toEqual({ left: [], unclear: ['new.txt'] })
+  expect(await readAll(names)).toEqual(['1\n2\n', 'new\n'])
+  expect([await undoUnclear(), await readAll(names)]).toEqual([nothingLeft, ['2\n1\n', 'ENOENT']])
   await close()
 })

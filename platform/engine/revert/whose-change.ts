@@ -12,6 +12,8 @@ export interface UnnamedChange {
   readonly isQuick: boolean
   /** Somebody else has written to the file earlier in the turn. */
   readonly isShared: boolean
+  /** The command has written there, too, and may have gone on. */
+  readonly isNamed: boolean
 }
 
 /**
@@ -21,6 +23,7 @@ export interface UnnamedChange {
 export function whoseChange({
   before,
   isCommitted,
+  isNamed,
   isQuick,
   isShared,
   now,
@@ -32,7 +35,7 @@ export function whoseChange({
   if (isFile(now)) {
     if (Buffer.compare(now.data, before.data) === 0) return 'none'
     // As a log does. Who writes there would go on in a file that is gone.
-    if (!isCommitted && hasOnlyGrown(before.data, now.data)) return 'none'
+    if (!isCommitted && !isNamed && hasOnlyGrown(before.data, now.data)) return 'none'
     // A server that runs would lose its data.
     if (isDatabase(before.data)) return 'unclear'
   }

@@ -20,7 +20,7 @@ afterEach(() => engine.close())
 afterAll(() => rm(folder, { recursive: true }))
 
 const run = async (input: object, plugin?: (plugin: PluginHandle) => void) => {
-  engine = await startTestEngine({ answers: [[{ call: 'shell', input }], ['Done.']], plugin })
+  engine = await startTestEngine({ answers: [[{ call: 'shell', input }], ['Done.'], ['It has ended.']], plugin })
   await engine.ask('Run it')
   const { metadata } = await engine.event('session.tool.success')
   return { text: engine.model.requests[1]!.body.messages.at(-1).content, metadata }

@@ -37,6 +37,8 @@ const ownVariables = {
 /** How long files that a command names are watched while something that it has started goes on. */
 const watchedMs = 10_000
 const lookEveryMs = 100
+/** What a signal has ended has a higher exit code. */
+const highestExit = 128
 
 type Needs = Pick<
   EngineParts,
@@ -81,7 +83,7 @@ export const makeShells = Effect.fnUntraced(function* (
     const process = yield* Effect.tryPromise({
       try: () => startCommand(event, file),
       catch: (error) => cantStart(error as Error),
-    }).pipe(Effect.tapError(() => noteChanges))
+    }).pipe(Effect.tapError(() => noteChanges()))
     const { pid } = process
     const { command } = event
     const time = { started: Date.now() }
@@ -99,7 +101,10 @@ export const makeShells = Effect.fnUntraced(function* (
 
   /** Gives what is to be done when the command has ended. */
   const keepFiles = (sessionID: string, { keeps = { paths: [] } }: ShellCreateEvent) =>
-    Effect.map(files.keep({ sessionID }, keeps), logged(unstored))
+    Effect.map(
+      files.keep({ sessionID }, keeps),
+      (noteChanges) => (wasServer?: boolean) => noteChanges(wasServer).pipe(logged(unstored)),
+    )
 
   /** Of "(sleep 2; sort -o names.txt names.txt) &", the shell has ended at once. */
   const watchLeft = Effect.fnUntraced(function* (sessionID: string, { keeps }: ShellCreateEvent, pid: number) {
@@ -109,12 +114,21 @@ export const makeShells = Effect.fnUntraced(function* (
       const end = Date.now() + watchedMs
       while (hasGroup(pid) && Date.now() < end) await sleep(lookEveryMs, undefined, { ref: false })
     })
-    yield* Effect.forkIn(Effect.andThen(waiting, noteChanges).pipe(logged(unstored)), scope)
+    yield* Effect.forkIn(Effect.andThen(waiting, noteChanges()).pipe(logged(unstored)), scope)
   }, logged(unstored))
 
-  const watch = (id: string, process: ShellProcess, noteChanges: Effect.Effect<void>, goOn: Effect.Effect<void>) =>
+  const watch = (
+    id: string,
+    process: ShellProcess,
+    noteChanges: (wasServer: boolean) => Effect.Effect<void>,
+    goOn: Effect.Effect<void>,
+  ) =>
     Effect.promise(() => process.ended).pipe(
-      Effect.tap(() => noteChanges),
+      // What works in the background ends by itself, unless it is a server.
+      Effect.tap(({ exit }) => {
+        const wasStopped = running.get(id)?.stopped !== undefined || exit > highestExit
+        return noteChanges(wasStopped && shells.get(id)!.background)
+      }),
       Effect.tap(() => goOn),
       Effect.tap(() =>
         Effect.sync(() => {

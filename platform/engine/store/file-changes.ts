@@ -201,16 +201,11 @@ export function makeFileChangeStore({ sql, write }: Database): FileChangeStore {
       sql.get`SELECT 1 FROM file_change WHERE message_id = ${turnID} AND before = ${hashOf(data)}` !== undefined,
     since,
     forget(changes) {
-      write(() => {
-        for (const { id } of changes) sql.run`DELETE FROM file_change WHERE id = ${id}`
-      })
+      sql.run`DELETE FROM file_change WHERE id IN (SELECT value FROM json_each(${idsOf(changes)}))`
     },
     handOn(changes, { sessionID, turnID }) {
-      write(() => {
-        for (const { id } of changes) {
-          sql.run`UPDATE file_change SET session_id = ${sessionID}, message_id = ${turnID} WHERE id = ${id}`
-        }
-      })
+      sql.run`UPDATE file_change SET session_id = ${sessionID}, message_id = ${turnID}
+        WHERE id IN (SELECT value FROM json_each(${idsOf(changes)}))`
     },
     copyNames(sessionID, forkID, ids, before) {
       const [first] = ids.keys()
@@ -290,6 +285,8 @@ function areOne(last: ChangeRow, change: ChangeRow, after: string | null): boole
     !change.before?.startsWith(notKept)
   )
 }
+
+const idsOf = (changes: readonly FileChange[]) => JSON.stringify(changes.map(({ id }) => id))
 
 const changeOf = (row: Record<string, unknown>): FileChange => ({
   id: Number(row.id),

@@ -24,4 +24,4 @@ async function entryLike(name: string, folder: string): Promise<string> {
 }
 
 /** A path with `/` between its names, also on Windows. Whoever compares paths as text or searches in them needs it so. */
-export const slashed = (path: string) => path.replaceAll(sep, '/')
+export const slashed = (path: string) => (sep === '/' ? path : path.replaceAll(sep, '/'))

@@ -3,7 +3,7 @@ import { isDeepStrictEqual } from 'node:util'
 import { Effect, Fiber, type Scope, Semaphore } from 'effect'
 import { makeCompaction } from '../compaction/compaction.ts'
 import { EngineError } from '../contract/common.ts'
-import type { Op } from '../contract/engine.ts'
+import type { EngineDefinition, Op } from '../contract/engine.ts'
 import type { EngineSessionMessage, SessionInfo } from '../contract/records.ts'
 import { newID } from '../ids.ts'
 import type { EngineParts, Sessions } from '../parts.ts'
@@ -24,7 +24,8 @@ const defaultAgent = 'build'
 type Needs = Pick<
   EngineParts,
   'agents' | 'catalogue' | 'config' | 'events' | 'files' | 'hooks' | 'models' | 'permission' | 'shells' | 'tools'
-> & { store: EngineStore }
+> &
+  Pick<EngineDefinition, 'committedFiles'> & { store: EngineStore }
 
 /** When the scope closes, everything that runs is interrupted. */
 export const makeSessions = Effect.fnUntraced(function* (needs: Needs): Effect.fn.Return<Sessions, never, Scope.Scope> {
@@ -130,7 +131,7 @@ export const makeSessions = Effect.fnUntraced(function* (needs: Needs): Effect.f
   const afterRevert = (sessionID: string, commit: Op<void>): Op<void> =>
     Effect.gen(function* () {
       if (store.sessions.stagedRevert(sessionID)) {
-        const lost = yield* storePromise(() => saveFormers(store, sessionID))
+        const lost = yield* storePromise(() => saveFormers(needs, sessionID))
         if (lost.length > 0) yield* Effect.logError('What these files have held could not be kept.', lost)
       }
       yield* commit

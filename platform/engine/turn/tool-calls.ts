@@ -162,7 +162,7 @@ export function makeToolCalls(
           if (progress.mayChange === true) call.progress.mayChange = true
           events.publish('session.tool.progress', { sessionID, messageID: answer.id, id, name, progress })
         }),
-      keepFiles: (keeps) => files.keep({ sessionID }, keeps),
+      keepFiles: (keeps) => Effect.map(files.keep({ sessionID }, keeps), (noteChanges) => noteChanges()),
       tool: {
         call: (targetID, input, options) =>
           Effect.uninterruptibleMask(
