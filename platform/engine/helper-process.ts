@@ -7,7 +7,13 @@ import { type ChildProcess, fork } from 'node:child_process'
  */
 export function startHelper(module: URL): ChildProcess {
   // Ctrl+C in a terminal is meant for the program, which still needs its helpers to end well.
-  return fork(module, { execArgv: [], detached: true, stdio: ['ignore', 'ignore', 'inherit', 'ipc'] })
+  return fork(module, {
+    execArgv: [],
+    detached: true,
+    // Bytes arrive as they are.
+    serialization: 'advanced',
+    stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
+  })
 }
 
 /** With work, a helper keeps this process alive as any other work does. */

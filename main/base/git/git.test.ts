@@ -29,6 +29,16 @@ test('lists changed files as they are named, seen from a folder of the repositor
   expect(await listGitDirtyPaths(tmpdir(), 32)).toEqual([])
 })
 
+test('git knows of programs that were found later, and runs on when its helper has ended', async () => {
+  const before = process.env.PATH
+  process.env.PATH += `${path.delimiter}${root}`
+  expect((await git('-c', 'alias.path=!echo $PATH', 'path')).stdout).toContain(root)
+  process.env.PATH = before
+  const ended = await git('-c', 'alias.end=!kill -9 $(ps -o ppid= -p $PPID)', 'end')
+  expect(ended).toMatchObject({ ok: false, stderr: 'What runs git has ended. Try again.' })
+  expect(await git('status')).toMatchObject({ ok: true })
+})
+
 test('tells how git ended', async () => {
   expect(await git('hash-object', '--no-such-option')).toMatchObject({ ok: false, code: 129 })
   const hashed = await runGit(root, ['hash-object', '--stdin'], { input: 'hello\n' })

@@ -1,8 +1,8 @@
 import path from 'node:path'
 import { messageOf } from '#shared/text/message-of.ts'
 import { hearFrom, isSilent } from '../files/resolve-directory.ts'
-import { runInThread } from '../thread.ts'
-import type { GitCommand, GitEnd } from './git-thread.ts'
+import type { GitCommand, GitEnd } from './git-process.ts'
+import { startGit } from './git-starter.ts'
 import { harmlessEnv, harmlessGit, opensFiles, settingsQuestion, trustingEnv, trustingGit } from './harmless-git.ts'
 
 const defaultTimeout = 8000
@@ -74,20 +74,12 @@ async function askSafely({ args, ...command }: GitCommand): Promise<GitEnd> {
     : notAsked('The repository names a filter that git would run.')
 }
 
-/**
- * On a busy computer each start of a program takes many milliseconds, and a look at a repository takes several. In a
- * thread they hold up no window.
- */
-const inThread = runInThread<typeof import('./git-thread.ts')>(new URL('./git-thread.ts', import.meta.url), {
-  isKept: true,
-})
-
 async function askGit(command: GitCommand): Promise<GitEnd> {
   const { cwd } = command.options
-  // Git would hold up the thread, and with it all who ask about other folders.
+  // Git would wait there, and nobody could end it.
   await hearFrom(cwd)
   if (isSilent(cwd)) return notAsked("The folder's drive doesn't answer.")
-  return inThread('endOfGit', [command]).catch((error) => notAsked(messageOf(error)))
+  return startGit(command).catch((error) => notAsked(messageOf(error)))
 }
 
 const notAsked = (message: string): GitEnd => ({ output: new Uint8Array(), errors: '', failure: { message } })
