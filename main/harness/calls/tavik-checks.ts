@@ -3,7 +3,7 @@ import type { JsonRecord } from '#shared/json/fields.ts'
 import { sessionState } from '../../base/session-state.ts'
 import type { SymbolicLedgerRuntime } from '../../tavik/core/runtimes.ts'
 import { checkOf } from '../core/checking-commands.ts'
-import { type CommandEnd, exitCodeOf } from '../core/command-end.ts'
+import { type CommandEnd, exitCodesIn } from '../core/command-end.ts'
 import { firstNonEmptyString, isShellTool } from '../core/tool-calls.ts'
 import { toolResultText } from '../core/tool-results.ts'
 import { agentTavikProvider } from '../prompt/model-label.ts'
@@ -87,9 +87,10 @@ function rememberCommand({ sessionId, state }: CallScene, input: JsonRecord, com
 /** A command that verifies a subgoal locks it, or shows that it no longer holds. What only goes along with it says nothing. */
 function checkSubgoal({ harness, state }: CallScene, runtime: SymbolicLedgerRuntime, command: string, end: CommandEnd) {
   const guard = runtime.landmarkGuard
+  const exitCodeOf = exitCodesIn(command, end)
   const subgoal = guard
     .exportSubgoals()
-    .map((one) => ({ ...one, exit: one.verifyCommand ? exitCodeOf(one.verifyCommand, command, end) : undefined }))
+    .map((one) => ({ ...one, exit: one.verifyCommand ? exitCodeOf(one.verifyCommand) : undefined }))
     .find(({ exit }) => exit !== undefined)
   const { lockedSubgoals } = guard.getLandmarkCounts()
   const { id, exit } = subgoal ?? { id: null, exit: end.exit }

@@ -25,7 +25,7 @@ test.each([
   ],
   [
     'what the engine repeats after a compaction',
-    `You were at work on this when the checkpoint was written. Go on with it:\n\nMend the\n\nfence.\n\n<background-result id="a">\nNever.\n</background-result>`,
+    `You were at work on this when the checkpoint was written. Go on with it:\n\nYou are a subagent spawned by another session.\nMend the\n\nfence.\n\n<background-result id="a">\nNever.\n</background-result>`,
   ],
 ])('%s', (_case, text) => {
   expect(typedPrompt(text)).toBe('Mend the\n\nfence.')

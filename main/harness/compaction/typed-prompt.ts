@@ -21,7 +21,7 @@ const programBlocks = /<(system-reminder|background-result)\b[\s\S]*?(?:<\/\1>|$
 const programLines = /^\[(?:Receipt Grounding Check|Goal Verification Gate|ToolPulse:|PMCoder)[^\n]*$/gm
 /** The engine's words in front of what a person or another agent wants done. */
 const engineOpening =
-  /^(?:You were at work on this when the checkpoint was written\. Go on with it:|You are a subagent spawned by another session\.)\s*/
+  /^(?:You (?:were at work on this when the checkpoint was written\. Go on with it:|are a subagent spawned by another session\.)\s*)+/
 
 /** The harness adds them below a prompt or a summary. */
 export const restoredSections = [`\n${summaryHeadings.workingSet}`, `\n\n${summaryHeadings.knowledge}`]

@@ -1,4 +1,4 @@
-import { type CommandEnd, commandsIn, exitCodeOf } from './command-end.ts'
+import { type CommandEnd, commandsIn, exitCodesIn } from './command-end.ts'
 import type { HarnessSessionState } from './harness-session.ts'
 import { isWritingShellCommand } from './tool-calls.ts'
 import type { CheckOutcome } from './turn-receipts.ts'
@@ -43,11 +43,12 @@ export function mayChangeThings(line: string): boolean {
 export function checkOf(line: string, end: CommandEnd): CheckOutcome | undefined {
   const commands = commandsIn(line)
   const last = commands.at(-1)
+  const exitCodeOf = exitCodesIn(line, end)
   const outcomes = commands.flatMap((command): CheckOutcome[] => {
     const purpose = purposeOf(command)
     if (purpose === 'look' || purpose === 'prepare') return []
     if (purpose === 'unclear') return ['unknown']
-    const exit = exitCodeOf(command, line, end)
+    const exit = exitCodeOf(command)
     if (exit === 0) return ['passed']
     // When a line fails, what stands at its end has failed or never run.
     const hasFailed = exit !== undefined || (end.exit !== 0 && command === last)

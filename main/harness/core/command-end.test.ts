@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { exitCodeOf } from './command-end.ts'
+import { exitCodesIn } from './command-end.ts'
 
 test.each<[line: string, exit: number, pipe: readonly number[] | undefined, code: number | undefined]>([
   ['npm test', 1, undefined, 1],
@@ -22,15 +22,15 @@ test.each<[line: string, exit: number, pipe: readonly number[] | undefined, code
   ['cat > a <<EOF\n$(npm test)\nEOF\nnpm test', 0, undefined, undefined],
   ["bash <<'EOF'\nnpm test\nEOF", 0, undefined, undefined],
 ])('"%s" with %s, %j: the tests ended with %s', (line, exit, pipe, code) => {
-  expect(exitCodeOf('npm test', line, { exit, pipe })).toBe(code)
+  expect(exitCodesIn(line, { exit, pipe })('npm test')).toBe(code)
 })
 
 test('a check may be a line itself', () => {
   const check = 'npm run build; grep -q ready dist/log'
-  expect(exitCodeOf(check, check, { exit: 1 })).toBe(1)
-  expect(exitCodeOf(check, `cd app && ${check}`, { exit: 0 })).toBe(0)
-  expect(exitCodeOf('cd app && npm test', 'cd app && npm test | tail', { exit: 0, pipe: [1, 0] })).toBe(1)
-  expect(exitCodeOf('cd app && npm test', 'cd lib && npm test | tail', { exit: 0, pipe: [0, 0] })).toBeUndefined()
-  expect(exitCodeOf('npm test | tail', 'npm test | tail', { exit: 0 })).toBeUndefined()
-  expect(exitCodeOf('for a in b; do false; done', 'for a in b; do false; done', { exit: 1 })).toBe(1)
+  expect(exitCodesIn(check, { exit: 1 })(check)).toBe(1)
+  expect(exitCodesIn(`cd app && ${check}`, { exit: 0 })(check)).toBe(0)
+  expect(exitCodesIn('cd app && npm test | tail', { exit: 0, pipe: [1, 0] })('cd app && npm test')).toBe(1)
+  expect(exitCodesIn('cd lib && npm test | tail', { exit: 0, pipe: [0, 0] })('cd app && npm test')).toBeUndefined()
+  expect(exitCodesIn('npm test | tail', { exit: 0 })('npm test | tail')).toBeUndefined()
+  expect(exitCodesIn('for a in b; do false; done', { exit: 1 })('for a in b; do false; done')).toBe(1)
 })

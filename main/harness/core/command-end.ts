@@ -19,25 +19,28 @@ const brokenPipe = 141
 const sureToPass = /^(cd|echo|printf|export|set|source|true|sleep|date|pwd)(\s|$)/
 
 /**
- * The exit code of one command in a line, as that of `npm test` in `cd app && npm test | tail`. The command may be a line
- * itself. Undefined when it isn't there, has never run, or nobody can tell.
+ * Gives a function that tells the exit code of one command in a line, as that of `npm test` in `cd app && npm test | tail`.
+ * The command may be a line itself. Undefined when it isn't there, has never run, or nobody can tell.
  */
-export function exitCodeOf(command: string, line: string, end: CommandEnd): number | undefined {
-  const isAll = plain(command) === plain(line)
-  const wanted = pipesOf(command) ?? []
+export function exitCodesIn(line: string, end: CommandEnd): (command: string) => number | undefined {
   const pipes = pipesOf(line)
-  const last = wanted.at(-1)
-  if (!last || !pipes) return isAll ? end.exit : undefined
-  const before = wanted.length - 1
+  const whole = plain(line)
   const holds = ({ commands }: Pipe, { commands: sought }: Pipe) =>
     sought.length === 1 ? commands.includes(sought[0]!) : commands.join('|') === sought.join('|')
-  const place = pipes.findLastIndex((_, at) =>
-    wanted.every((pipe, index) => at >= before && holds(pipes[at - before + index]!, pipe)),
-  )
-  const codes = place < 0 ? [] : exitCodesAt(pipes, place, end)
-  const found = last.commands.map((one) => codes[pipes[place]?.commands.lastIndexOf(one) ?? -1])
-  if (!found.includes(undefined)) return found.find((code) => code !== 0) ?? 0
-  return isAll && end.exit !== 0 ? end.exit : undefined
+  return (command) => {
+    const isAll = plain(command) === whole
+    const wanted = pipesOf(command) ?? []
+    const last = wanted.at(-1)
+    if (!last || !pipes) return isAll ? end.exit : undefined
+    const before = wanted.length - 1
+    const place = pipes.findLastIndex((_, at) =>
+      wanted.every((pipe, index) => at >= before && holds(pipes[at - before + index]!, pipe)),
+    )
+    const codes = place < 0 ? [] : exitCodesAt(pipes, place, end)
+    const found = last.commands.map((one) => codes[pipes[place]?.commands.lastIndexOf(one) ?? -1])
+    if (!found.includes(undefined)) return found.find((code) => code !== 0) ?? 0
+    return isAll && end.exit !== 0 ? end.exit : undefined
+  }
 }
 
 /** The single commands of a line. Where it can't be read without doubt, nobody can tell how each of them has ended. */

@@ -213,6 +213,8 @@ export interface LongReasoningNoticeState {
 export interface SpeculativeCutover {
   readonly rawSnapshotCount: number
   readonly rawPrefixDigest: string
+  /** The newest words of the person that it tells of. */
+  readonly newestID: string | undefined
   /** Stands in the place of those messages. It is made once: a model that has read it would have to read all anew. */
   readonly checkpoint: ModelMessage
 }

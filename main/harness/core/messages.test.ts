@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { ModelMessage, ModelResult } from '#platform/engine/index.ts'
+import { backgroundResult } from '#platform/engine/subagent/background-result.ts'
 import { appendToolResultNote, lastUserOrToolIndex, messageLength, toPlainConversationMessages } from './messages.ts'
 
 const toolMessage = (...results: ModelResult[]): ModelMessage => ({
@@ -38,6 +39,19 @@ test('a conversation in plain words', () => {
         { name: 'read', text: 'Here.', isError: false },
       ],
     },
+  ])
+})
+
+test('what a subagent has found is no word of the person', () => {
+  const found = {
+    kind: 'subagent',
+    id: 's',
+    status: 'completed',
+    description: 'Paper 1',
+    text: 'Sleep\nhelps.',
+  } as const
+  expect(toPlainConversationMessages([{ role: 'user', content: backgroundResult(found) }])).toEqual([
+    { role: 'tool', text: '', toolResults: [{ name: 'subagent', text: 'Paper 1: Sleep\nhelps.', isError: false }] },
   ])
 })
 

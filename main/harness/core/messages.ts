@@ -24,17 +24,29 @@ export function toPlainConversationMessages(messages: readonly ModelMessage[]): 
   return messages.map((message): PlainMessage => {
     const { role } = message
     const parts = partsOf(message)
-    if (role === 'user') return { role, text: messageText(message) }
+    const text = messageText(message)
+    if (role === 'user') return backgroundResult(text) ?? { role, text }
     if (role === 'assistant') {
       const calls = parts.filter((part) => part.type === 'tool-call')
       const toolCalls = calls.map(({ name, input }) => ({ name: name || 'tool', args: textOf(input) ?? jsonOf(input) }))
-      return { role, text: messageText(message), toolCalls }
+      return { role, text, toolCalls }
     }
     const results = parts.filter((part) => part.type === 'tool-result')
     const toolResults = results.map(({ name, result }) => ({ name: name || 'tool', ...extractToolResultText(result) }))
     return { role, text: '', toolResults }
   })
 }
+
+/** What a subagent or command has to say in the end comes like words of the person, but is the result of a tool. */
+function backgroundResult(text: string): PlainMessage | undefined {
+  const [, name, status, task, said] = backgroundReport.exec(text) ?? []
+  return name
+    ? { role: 'tool', text: '', toolResults: [{ name, text: `${task}: ${said}`, isError: status === 'failed' }] }
+    : undefined
+}
+
+const backgroundReport =
+  /^<background-result kind="(\w+)" .*?status="(\w+)" description="(.*?)">\n([\s\S]*?)\n<\/background-result>/
 
 /** A picture or document takes as much of the window as so many bytes of text, unless it is a very large one. */
 const smallestFile = 6000

@@ -1,4 +1,4 @@
-import { type CommandEnd, commandsIn, exitCodeOf } from './command-end.ts'
+import { type CommandEnd, commandsIn, exitCodesIn } from './command-end.ts'
 
 /** How a check has ended; `unknown` when something else has hidden its exit code. */
 export type CheckOutcome = 'passed' | 'failed' | 'unknown'
@@ -29,11 +29,12 @@ const gitCommand = /^git(?:\s+-\S+(?:\s+[^-\s]\S*)??)*\s+(commit|push)(?:\s|$)/
 
 /** Takes commits and pushes down, each with the exit code of its own part of the line. Gives whether a commit went well. */
 export function noteGit(receipts: TurnReceipts, line: string, end: CommandEnd): boolean {
+  const exitCodeOf = exitCodesIn(line, end)
   let hasCommitted = false
   for (const command of commandsIn(line)) {
     const [, action] = gitCommand.exec(command) ?? []
     if (!action) continue
-    const exit = exitCodeOf(command, line, end)
+    const exit = exitCodeOf(command)
     const outcome = exit === undefined ? undefined : exit === 0 ? 'passed' : 'failed'
     if (action === 'push') receipts.gitPush = outcome
     else receipts.gitCommit = outcome

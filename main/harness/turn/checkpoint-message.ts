@@ -1,3 +1,4 @@
+import path from 'node:path'
 import { Effect } from 'effect'
 import type { EngineSessionMessage, ModelMessage } from '#platform/engine/index.ts'
 import { writeFileAtomic } from '../../base/files/atomic-file.ts'
@@ -7,7 +8,7 @@ import type { HarnessPluginContext } from '../context.ts'
 import { goOnWith, isCheckpoint } from '../core/checkpoint.ts'
 import { messageText } from '../core/messages.ts'
 import { truncateMiddle } from '../core/truncate-middle.ts'
-import { makeRoomForSpill, nextSpillFile, spillQuota } from '../results/spill-files.ts'
+import { makeRoomForSpill, spillQuota } from '../results/spill-files.ts'
 import { failingTo } from './failing-to.ts'
 import { carryOn, findHandedOver, type HandedOver } from './handed-over.ts'
 import { turnMemory } from './turn-memory.ts'
@@ -36,14 +37,19 @@ export async function makeCheckpointMessage(
     ...files,
   ])
   const tag = checkpoint.slice(0, checkpoint.indexOf('>') + 1)
+  const opening = prompts.length > 0 ? `${tag}\n${aboveOldPrompts}` : tag
   const told = [
     file && `All texts that were handed to you are in ${file}, also what is left out here.`,
-    carried.lostFiles > 0 && `Attached files for which there is no more room here: ${carried.lostFiles}`,
+    carried.lostFiles > 0 && `Attached files that are left out here: ${carried.lostFiles}`,
     checkpoint.slice(tag.length).trimStart(),
   ]
   // What changes least comes first: a model on this computer needn't read it anew after each checkpoint.
-  return { role: 'user', content: [textPart(tag), ...prompts, textPart(told.filter(Boolean).join('\n\n'))] }
+  return { role: 'user', content: [textPart(opening), ...prompts, textPart(told.filter(Boolean).join('\n\n'))] }
 }
+
+/** Without it an old task would read like a new one. */
+const aboveOldPrompts =
+  'First what was handed to you earlier. It may be done by now: what is wanted now stands below it.'
 
 const textPart = (text: string) => ({ type: 'text' as const, text })
 
@@ -55,9 +61,11 @@ export async function withOpening(
 ): Promise<readonly ModelMessage[]> {
   const checkpoint = messages[0] ? messageText(messages[0]) : ''
   if (!isCheckpoint(checkpoint)) return messages
-  const memory = turnMemory.of(session.sessionID)
-  if (memory.opening?.checkpoint !== checkpoint) {
-    memory.opening = { checkpoint, messages: await makeOpening(harness, session, messages) }
+  const { contextTokens, sessionID } = session
+  const memory = turnMemory.of(sessionID)
+  // Another model may have room for more.
+  if (memory.opening?.checkpoint !== checkpoint || memory.opening.contextTokens !== contextTokens) {
+    memory.opening = { checkpoint, contextTokens, messages: await makeOpening(harness, session, messages) }
   }
   return [...memory.opening.messages, ...messages.slice(memory.opening.messages.length)]
 }
@@ -90,14 +98,14 @@ function openRequest(past: Transcript, standing: readonly ModelMessage[]): strin
 const readTranscript = ({ engine }: HarnessPluginContext, sessionID: string): Promise<Transcript> =>
   Effect.runPromise(Effect.orElseSucceed(engine.session.context({ sessionID }), () => []))
 
-/** Puts the texts where long results are, which the agent may read. */
+/** Puts the texts where long results are, which the agent may read. Its name stays, or a model would read all anew. */
 async function storeTexts(
   { folders, options }: HarnessPluginContext,
   sessionID: string,
   handedOver: readonly HandedOver[],
 ): Promise<string> {
   const texts = Buffer.from(handedOver.map(({ text }) => text).join('\n\n'))
-  const file = await nextSpillFile(folders.ofSession(sessionID).toolOutputs, 'handed-over')
+  const file = path.join(folders.ofSession(sessionID).toolOutputs, 'out-0000-handed-over.txt')
   await makeRoomForSpill(folders, texts.length, spillQuota(options.toolOutputQuotaBytes))
   await writeFileAtomic(file, texts)
   return file

@@ -67,7 +67,7 @@ test('after a restart a conversation begins as it did before', async () => {
 test('a document for which there is no room can be read in a file', async () => {
   const long = `${task}\n${'Each board has a price. '.repeat(1000)}The door is red.${' Each nail has one, too.'.repeat(1000)}`
   const { ask, harness, model, sessionID } = await startTestHarness({
-    answers: [['It is built. '.repeat(6000)], ['Yes.']],
+    answers: [['It is built. '.repeat(6000)], ['Yes.'], ['Yes.']],
   })
   await ask(long)
   await ask('Go on.')
@@ -76,4 +76,44 @@ test('a document for which there is no room can be read in a file', async () => 
   const [file = ''] = /[^ ]+handed-over\.txt/.exec(told) ?? []
   expect(path.dirname(file)).toBe(harness.folders.ofSession(sessionID).toolOutputs)
   expect(await readFile(file, 'utf8')).toBe(long)
+  forgetSessionState(sessionID)
+  await ask('Go on.')
+  const [before, after] = model.requests.slice(-2).map(({ body }) => body.messages)
+  expect(after?.slice(0, before?.length)).toEqual(before)
+})
+
+test('a model with a larger window gets more of a document', async () => {
+  const answers = [['It is built. '.repeat(300)], ['Yes.'], ['Yes.']]
+  const { ask, engine, sent, sessionID, wait } = await startLocalHarness({ answers, provider: 'quorlix', window: 8192 })
+  const holdsAll = () => JSON.stringify(sent().at(-1)).includes(JSON.stringify(spec).slice(1, -1))
+  await ask(task)
+  await Effect.runPromise(engine.sessions.compact({ sessionID }))
+  await wait()
+  await ask('Go on.')
+  expect(holdsAll()).toBe(false)
+  await Effect.runPromise(engine.sessions.switchModel({ sessionID, model: { providerID: 'test', id: 'small' } }))
+  await ask('Go on.')
+  expect(holdsAll()).toBe(true)
+})
+
+test('a wish that was taken back stands in no checkpoint', async () => {
+  // The engine goes by these, and shortens nothing.
+  const end = { end: 'stop', usage: { prompt_tokens: 100, completion_tokens: 100 } }
+  const answers = [
+    ['It stands. '.repeat(2700), end],
+    ['It is gone.', end],
+    ['It is blue.', end],
+  ]
+  const { ask, engine, sent, sessionID, transcript } = await startLocalHarness({
+    answers,
+    provider: 'quorlix',
+    window: 8192,
+  })
+  await ask('Build a page.')
+  await ask('Delete the sidebar.')
+  expect(JSON.stringify(sent().at(-1))).toContain('conversation-checkpoint')
+  const messageID = (await transcript()).findLast(({ type }) => type === 'user')!.id
+  await Effect.runPromise(engine.sessions.revert.stage({ sessionID, messageID, files: false }))
+  await ask('Make it blue.')
+  expect(JSON.stringify(sent().at(-1))).not.toContain('Delete the sidebar.')
 })

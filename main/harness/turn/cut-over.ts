@@ -31,11 +31,12 @@ export function repeatCutover(
   const whole: SentMessages = { raw, offset: 0, messages: [...raw] }
   const cutover = state.activeSpeculativeCutover
   if (!cutover || raw.length === 0) return whole
-  const { checkpoint, rawPrefixDigest, rawSnapshotCount: count } = cutover
-  if (raw.length >= count && computeMessagePrefixDigest(raw, count, figures.digestOf) === rawPrefixDigest) {
+  const { checkpoint, newestID, rawPrefixDigest, rawSnapshotCount: count } = cutover
+  const isStillWanted = raw.some(({ id }) => id === newestID)
+  if (isStillWanted && computeMessagePrefixDigest(raw, count, figures.digestOf) === rawPrefixDigest) {
     return { raw, offset: Math.max(0, count - 1), messages: [checkpoint, ...raw.slice(count)] }
   }
-  // Some of those messages are gone. All others are sent again, with their notes.
+  // Some of what it tells was taken back. All others are sent again, with their notes.
   state.activeSpeculativeCutover = null
   state.stickyContextDeltas = state.stickyContextDeltas.flatMap((note) =>
     note.msgIndex > 0 ? [{ ...note, msgIndex: note.msgIndex + count - 1 }] : [],
@@ -62,6 +63,7 @@ export async function cutOver(
     rawSnapshotCount,
     checkpoint,
     rawPrefixDigest: computeMessagePrefixDigest(raw, rawSnapshotCount, digestOf),
+    newestID: raw.findLast(({ role }) => role === 'user')?.id,
   }
   sent.messages = [checkpoint, ...standing]
   moveNotes(state, count)

@@ -33,9 +33,13 @@ const essays = ['Ayşe', 'Can', 'Ece', 'Ali'].map((typed) => ({ typed, document:
 const [first, , third, newest] = essays as [Given, Given, Given, Given]
 const remark = { typed: 'I have changed my mind about the till: make it a light blue one, to the left of the door.' }
 const pictures = { typed: 'Like these', pictures: 3 }
+const design = { typed: 'Build this', pictures: 1 }
+const screenshot = { ...remark, pictures: 1 }
+const ofSubagent = { typed: 'You are a subagent spawned by another session.\nCount the files.' }
 
 test.each([
   ['a task stays when others follow', [rubric, remark, { typed: 'Go on.' }], 32_768, [], [rubric, remark], {}],
+  ['a subagent has no documents', [ofSubagent], 32_768, [], [], {}],
   ['what the summary tells is told once', [remark, rubric], 32_768, [], [rubric], {}],
   [
     'the newest and the task go before what lies between',
@@ -47,12 +51,20 @@ test.each([
   ],
   ['they share the room with what stands behind', [rubric, first, third], 16_384, [newest], [rubric], { isCut: true }],
   ['a small window is not filled', [rubric, first], 4096, [], [first], { isCut: true }],
-  ['nor is it with pictures', [pictures], 8192, [], [pictures], { files: 1, lostFiles: 2 }],
+  ['nor is it with pictures', [pictures], 8192, [], [pictures], { filesOf: ['0'], lostFiles: 2 }],
+  [
+    'of pictures, the first and the newest stay',
+    [design, screenshot, screenshot, remark],
+    32_768,
+    [],
+    [design, screenshot, screenshot, remark],
+    { filesOf: ['0', '2'], lostFiles: 1 },
+  ],
 ])('%s', (_, given, window, standing, expected, figures) => {
   const messages = [...given, ...standing].map(prompt)
   const behind = messages.slice(given.length).map((message) => transcriptToMessages([message], '')[0]!)
   const carried = carryOn(findHandedOver(messages), 'They worked.', behind, window)
-  expect(carried.prompts.map(({ typed }) => typed)).toEqual(expected.map(({ typed }) => typed))
-  const files = carried.prompts.flatMap((one) => one.files).length
-  expect({ ...carried, files }).toMatchObject({ isCut: false, lostFiles: 0, files: 0, ...figures })
+  expect(carried.prompts.map(({ id }) => given[Number(id)])).toEqual(expected)
+  const filesOf = carried.prompts.flatMap(({ files, id }) => files.map(() => id))
+  expect({ ...carried, filesOf }).toMatchObject({ isCut: false, lostFiles: 0, filesOf: [], ...figures })
 })

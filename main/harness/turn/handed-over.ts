@@ -7,39 +7,37 @@ import { messageLength, messageText } from '../core/messages.ts'
 import { charactersIn } from '../core/tokens.ts'
 import { cutText, truncateMiddle } from '../core/truncate-middle.ts'
 
-/** A prompt of which a summary would drop something that nobody hands over twice. */
+/** A prompt of which a summary may drop something that nobody hands over twice. */
 export interface HandedOver {
   readonly id: string
-  readonly typed: string
   /** With documents. */
   readonly text: string
   /** Pictures and the like. */
   readonly files: readonly AttachedFile[]
-  /** Says what is to be done, such as "Grade these essays by my rubric". Others bring what it is done with. */
-  readonly isTask: boolean
+  /** Brings documents, or more words than a summary keeps. */
+  readonly isLong: boolean
 }
 type AttachedFile = Extract<ModelPart, { type: 'file' }>
 
-/** A shorter prompt, such as "Go on." or "This is Ayşe's", belongs to the task before it. */
+/** A shorter prompt, such as "Go on.", belongs to the task before it. */
 const shortPrompt = 80
 
 /** Documents, files and long texts, and the newest task, of which a summary may have no more than the beginning. */
 export function findHandedOver(transcript: readonly EngineSessionMessage[]): readonly HandedOver[] {
-  const found: HandedOver[] = []
-  for (const message of transcript) {
-    if (message.type !== 'user') continue
-    const files = transcriptToMessages([message], '').flatMap(({ content }) =>
-      typeof content === 'string' ? [] : content.filter((part) => part.type === 'file'),
-    )
-    const [typed, text] = [typedPrompt(message.text), withoutRecall(message.text).trim()]
-    const isLong = typed.length > shortPrompt
-    if (isLong || files.length > 0 || text !== typed) {
-      found.push({ id: message.id, typed, text, files, isTask: isLong || found.length === 0 })
-    }
-  }
-  const isDropped = ({ files, text, typed }: HandedOver) =>
-    files.length > 0 || text !== typed || typed.length > longestPrompt
-  return found.filter((one) => one === found.at(-1) || isDropped(one))
+  const prompts = transcript.flatMap((message) => (message.type === 'user' ? readPrompt(message) : []))
+  const isDropped = ({ files, isLong }: HandedOver) => isLong || files.length > 0
+  const newest = prompts.findLast((one) => isDropped(one) || one.text.length > shortPrompt)
+  return prompts.filter((one) => isDropped(one) || one === newest)
+}
+
+function readPrompt(message: Extract<EngineSessionMessage, { type: 'user' }>): HandedOver {
+  const files = transcriptToMessages([message], '').flatMap(({ content }) =>
+    typeof content === 'string' ? [] : content.filter((part) => part.type === 'file'),
+  )
+  const [typed, whole] = [typedPrompt(message.text), withoutRecall(message.text).trim()]
+  // A subagent reads words of the program above its task.
+  const text = whole.slice(Math.max(0, whole.indexOf(typed)))
+  return { id: message.id, text, files, isLong: text !== typed || typed.length > longestPrompt }
 }
 
 /** In bytes for each token that the window holds, which are about four: an eighth for texts, a quarter for files. */
@@ -56,8 +54,9 @@ export interface Carried {
 }
 
 /**
- * What goes on beside a checkpoint: of the prompts that it replaces first the newest, then the tasks, then the others. Those
- * that stand behind it take their part of the room.
+ * What goes on beside a checkpoint. Of long texts the newest takes its room first, then the first one, which often is the
+ * specification or the rubric for all that follows. Others go on if there is room for the whole of them. Those that stand
+ * behind the checkpoint have taken their part already.
  */
 export function carryOn(
   handedOver: readonly HandedOver[],
@@ -74,18 +73,22 @@ export function carryOn(
   let isCut = false
 
   const carried = new Map<string, HandedOver>()
-  const weightOf = (one: HandedOver) => (one === handedOver.at(-1) ? 2 : one.isTask ? 1 : 0)
-  for (const one of replaced.toReversed().toSorted((a, b) => weightOf(b) - weightOf(a))) {
+  const main = [...endsOf(handedOver.filter(({ isLong }) => isLong)), handedOver.at(-1)]
+  const isMain = (one: HandedOver) => main.includes(one)
+  // Pictures between them mostly show what is mended by now.
+  const pictured = endsOf(handedOver.filter(({ files }) => files.length > 0))
+  const newestFirst = replaced.toReversed()
+  for (const one of [...newestFirst.filter(isMain), ...newestFirst.filter((other) => !isMain(other))]) {
     const isTold = told.some((text) => text.includes(one.text))
-    const text = isTold ? '' : shorten(one.text, roomForTexts, weightOf(one) > 0)
-    const files = one.files.filter((file) => {
+    const text = isTold ? '' : shorten(one.text, roomForTexts, isMain(one))
+    const files = (pictured.includes(one) ? one.files : []).filter((file) => {
       roomForFiles -= sizeOfFile(file)
       return roomForFiles >= 0
     })
     isCut ||= !isTold && text !== one.text
     roomForTexts -= Buffer.byteLength(text)
     // A picture without a word would say little.
-    if (text || files.length > 0) carried.set(one.id, { ...one, text: text || cutText(one.typed, shortPrompt), files })
+    if (text || files.length > 0) carried.set(one.id, { ...one, text: text || cutText(one.text, shortPrompt), files })
   }
   const prompts = replaced.flatMap(({ id }) => carried.get(id) ?? [])
   return { prompts, isCut, lostFiles: replaced.flatMap(filesOf).length - prompts.flatMap(filesOf).length }
@@ -96,6 +99,7 @@ function shorten(text: string, room: number, mayBeCut: boolean): string {
   return mayBeCut && room >= smallestText ? truncateMiddle(text, charactersIn(text, room)) : ''
 }
 
+const endsOf = (prompts: readonly HandedOver[]) => [prompts[0], prompts.at(-1)]
 const filesOf = ({ files }: HandedOver) => files
 const sizeOfFile = (file: AttachedFile) => messageLength({ role: 'user', content: [file] })
 const sum = <Item>(items: readonly Item[], sizeOf: (item: Item) => number) =>

@@ -13,6 +13,12 @@ export interface FrozenOpening {
   opening: string
 }
 
+interface Opening {
+  readonly checkpoint: string
+  readonly contextTokens: number
+  readonly messages: readonly ModelMessage[]
+}
+
 /** What only the hooks of a turn remember. */
 export const turnMemory = sessionState(() => ({
   /** The model was asked already: what a person writes now steers the turn. */
@@ -26,7 +32,7 @@ export const turnMemory = sessionState(() => ({
   isSteered: false,
   frozen: null as FrozenOpening | null,
   /** How the conversation begins since the engine has last compacted it. */
-  opening: undefined as { readonly checkpoint: string; readonly messages: readonly ModelMessage[] } | undefined,
+  opening: undefined as Opening | undefined,
   /** What the model reaches through the gateway. */
   gateway: undefined as ChosenTools['gateway'],
   /** Edit epochs at which commands and subagents went to work in the background, by their jobs. */
