@@ -2,11 +2,10 @@ import { lstatSync, opendirSync, readFileSync, readlinkSync, realpathSync, statS
 import { homedir, tmpdir } from 'node:os'
 import path from 'node:path'
 import { parseEnv } from 'node:util'
-import { slashed } from '#platform/engine/tools/resolve-links.ts'
+import { hasUnreadableName, slashed } from '#platform/engine/tools/resolve-links.ts'
 import { isSecretFieldName } from '#shared/text/redact.ts'
 import { privateVariables } from '../../base/env/key-env.ts'
 import { isInside } from '../workspace/paths.ts'
-import { hasUnreadableName } from '../workspace/unreadable-names.ts'
 import type { JudgedEffect } from './judged-effect.ts'
 import { isPattern, keyFolders, leadsThroughProcess, leadsToKeys, patternOf } from './key-places.ts'
 

@@ -1,6 +1,7 @@
 import { constants } from 'node:fs'
-import { copyFile, lstat, mkdir, open, readdir, readFile, readlink, realpath, rm, symlink } from 'node:fs/promises'
+import { lstat, mkdir, open, readdir, readFile, readlink, realpath, rm, symlink } from 'node:fs/promises'
 import path from 'node:path'
+import { copyFileInUse } from '#platform/engine/index.ts'
 import { messageOf } from '#shared/text/message-of.ts'
 import { writeFileAtomic } from '../../base/files/atomic-file.ts'
 import { isInside } from '../workspace/paths.ts'
@@ -84,7 +85,7 @@ export class MaskedWorkspaceMount {
       else if (entry.isSymbolicLink()) hidden.push(...(await this.#stageLink(file, realRoot)))
       else if (entry.isFile()) {
         const here = await this.#stamp('here', file)
-        await copyFile(this.#here(file), this.#there(file), constants.COPYFILE_FICLONE)
+        await copyFileInUse(this.#here(file), this.#there(file))
         this.#alike.set(file, { here, there: await this.#stamp('there', file) })
       }
     }

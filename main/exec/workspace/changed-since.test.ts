@@ -1,7 +1,7 @@
 import { lstat, readdir, rename, rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import { committedFiles, touchedSince } from './changed-since.ts'
+import { touchedSince } from './changed-since.ts'
 import { project } from './project.fixture.ts'
 import type { UnsavedFiles } from './unsaved-files.ts'
 
@@ -131,19 +131,4 @@ test('to look at what a commit held starts nothing that the project names', asyn
   git('config', 'filter.unset.smudge', `touch ${path.join(folder, 'ran')}; cat`)
   expect(await findAfter(() => write({ 'a.txt': '2' }))).toEqual({ 'a.txt': '1' })
   expect(await readdir(folder)).not.toContain('ran')
-})
-
-test('tells what the newest commit has of files, with the line ends of the folder', async () => {
-  const { folder, git, write } = await project()
-  const names = ['docs/[a] b.txt', 'docs/new.txt', 'gone/c.txt']
-  const ask = async () =>
-    (await committedFiles(names.map((name) => path.join(folder, name)))).map(({ before }) => before)
-  expect(await ask()).toEqual([])
-  git('init', '-q')
-  expect(await ask()).toEqual([])
-  await write({ '.gitattributes': '*.txt text eol=crlf', 'docs/[a] b.txt': 'one\r\n', 'gone/c.txt': 'two\r\n' })
-  git('add', '.')
-  git('commit', '-qm', 'First')
-  await rm(path.join(folder, 'gone'), { recursive: true })
-  expect(await ask()).toMatchObject([{ data: Buffer.from('one\r\n') }, { data: Buffer.from('two\r\n') }])
 })

@@ -1,7 +1,7 @@
 import type { Dirent } from 'node:fs'
 import { opendir } from 'node:fs/promises'
 import path from 'node:path'
-import { madeAnew } from './unsaved-files.ts'
+import { madeAnew } from './made-anew.ts'
 
 /** All that lies in a folder and in those within, but not in such as programs make anew. */
 export async function* entriesBelow(folder: string): AsyncGenerator<Dirent> {

@@ -1,13 +1,6 @@
 import { readdir } from 'node:fs/promises'
 import path from 'node:path'
-
-/**
- * On Linux, names that come out of old archives often aren't UTF-8. Node reads a sign in them that stands for any, and can't
- * open the file: nobody can keep what it holds. But its folder tells whether it is still there.
- */
-const anySign = '\uFFFD'
-
-export const hasUnreadableName = (file: string): boolean => file.includes(anySign)
+import { hasUnreadableName } from '#platform/engine/tools/resolve-links.ts'
 
 /** Gives each file a name of its own: two that can't be read may look the same. */
 export function distinctNames(): (file: string) => string {
@@ -20,7 +13,7 @@ export function distinctNames(): (file: string) => string {
   }
 }
 
-/** Those that their folders no longer list. */
+/** Files that nobody can open, and that their folders no longer list. */
 export async function goneUnreadable(files: Iterable<string>): Promise<readonly string[]> {
   const unreadable = [...files].filter(hasUnreadableName)
   const nameOf = distinctNames()

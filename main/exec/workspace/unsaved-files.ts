@@ -1,11 +1,10 @@
-import { lstat, opendir, readFile } from 'node:fs/promises'
+import { lstat, opendir } from 'node:fs/promises'
 import path from 'node:path'
-import { slashed } from '#platform/engine/index.ts'
-import { runGit } from '../../base/git/git.ts'
-import { detectGitLayout } from '../sandbox/git-layout.ts'
-import { indexToWrite } from './index-copy.ts'
+import { hasUnreadableName, slashed } from '#platform/engine/index.ts'
+import { type Head, statusOf, submodulesIn } from './git-entries.ts'
+import { isMadeAnew } from './made-anew.ts'
 import { isInside, realPathOf } from './paths.ts'
-import { distinctNames, hasUnreadableName } from './unreadable-names.ts'
+import { distinctNames } from './unreadable-names.ts'
 
 /**
  * What git couldn't give back of a folder: changed, new and ignored files, and without git all. Paths are absolute, with `/`
@@ -23,18 +22,6 @@ export interface UnsavedFiles {
   readonly heads: ReadonlyMap<string, Head>
 }
 
-export interface Head {
-  /** Empty before the first one. */
-  readonly commit: string
-  readonly branch: string
-}
-
-/** Programs make them anew. */
-export const madeAnew =
-  /(?:^|\/)(?:node_modules|dist|build|out|target|coverage|te?mp|logs?|venv|__pycache__|\.(?!env)[^/]+)(?:\/|$)|\.(?:log|tmp|pyc|o|map|tsbuildinfo)$/
-/** Only programs write there, with git and without. */
-const caches = /(?:^|\/)(?:node_modules|__pycache__|\.\w*cache)\//
-
 /** Of a command. */
 export const mostKept = 2000
 /** Of which it is at least known that they are there, and when they were changed. More would take too long. */
@@ -42,6 +29,8 @@ export const mostListed = 20_000
 /** Files in a folder of which half would be worse than none: one that is made anew, and one that git ignores as a whole. */
 const [mostMadeAnew, mostIgnored] = [50, 1000]
 const mostRepositories = 60
+/** Folders. */
+const readAtOnce = 8
 /** How long a drive or a large project may hold a command up. */
 export const patienceMs = 3000
 
@@ -59,8 +48,11 @@ async function lookAt(
   patience: number,
 ): Promise<UnsavedFiles> {
   const look = new Look(slashed(await realPathOf(folder)), most, patience)
-  await Promise.race([work(look), new Promise((resolve) => setTimeout(resolve, patience).unref())])
-  return look.end()
+  const isDone = await Promise.race([
+    work(look).then(() => true),
+    new Promise<false>((resolve) => setTimeout(() => resolve(false), patience).unref()),
+  ])
+  return look.end(isDone)
 }
 
 class Look {
@@ -85,7 +77,6 @@ class Look {
     await this.#lookInto(this.#folder)
     // One level deep: `.gitmodules` may lead in circles.
     await Promise.all([...this.#repositories].slice(0, mostRepositories).map((each) => this.#lookInto(each)))
-    this.#isRunning = false
   }
 
   async list(places: readonly string[]): Promise<void> {
@@ -97,13 +88,12 @@ class Look {
         : this.#add(place, entry || hasUnreadableName(place) ? '?' : '')
       if (!hasRoom) this.#leaveOut(isFolder ? place : path.posix.dirname(place))
     }
-    this.#isRunning = false
   }
 
-  end(): UnsavedFiles {
-    for (const each of this.#repositories) if (!this.#heads.has(each)) this.#leaveOut(each)
-    const isWhole = this.#isWhole && !this.#isRunning
+  end(isDone: boolean): UnsavedFiles {
     this.#isRunning = false
+    for (const each of this.#repositories) if (!this.#heads.has(each)) this.#leaveOut(each)
+    const isWhole = this.#isWhole && isDone
     return { folder: this.#folder, files: this.#files, leftOut: [...this.#leftOut], isWhole, heads: this.#heads }
   }
 
@@ -157,14 +147,20 @@ class Look {
   async #filesBelow(start: string, most: number, ignored: ReadonlySet<string>): Promise<readonly string[]> {
     const files: string[] = []
     const folders = [start]
-    for (const folder of folders) {
-      const { inner, isRepository, own } = await entriesIn(folder, most)
+    /** What lies in the next ones. One after the other, many small ones would take long. */
+    let ahead: Awaited<ReturnType<typeof entriesIn>>[] = []
+    for (const [place, folder] of folders.entries()) {
+      if (ahead.length === 0) {
+        ahead = await Promise.all(folders.slice(place, place + readAtOnce).map((each) => entriesIn(each, most)))
+      }
+      const { inner, isRepository, own } = ahead.shift()!
       if (isRepository && folder !== this.#folder) {
         this.#repositories.add(folder)
         continue
       }
       files.push(...own.filter((file) => !ignored.has(file)))
       for (const each of inner.filter((one) => !ignored.has(`${one}/`))) {
+        // In a folder that is made anew, all are.
         if (most === mostMadeAnew || !isMadeAnew(each, folder)) folders.push(each)
         else {
           const below = await this.#filesBelow(each, mostMadeAnew, ignored)
@@ -177,15 +173,6 @@ class Look {
     return files.slice(0, most + 1)
   }
 }
-
-export const isMadeAnew = (file: string, project: string): boolean =>
-  file !== project && madeAnew.test(nameIn(project, file))
-
-export const isCached = (file: string, project: string): boolean => caches.test(nameIn(project, file))
-
-/** The project itself may lie in a folder of any name. */
-const nameIn = (project: string, file: string) =>
-  isInside(project, file) ? slashed(path.relative(project, file)) : path.basename(file)
 
 async function entriesIn(folder: string, most: number) {
   const [inner, own]: [string[], string[]] = [[], []]
@@ -200,48 +187,6 @@ async function entriesIn(folder: string, most: number) {
   return { inner, isRepository, own }
 }
 
-/** What git says of files and of folders, which end in `/`. */
-export type Entry = readonly [file: string, kind: string]
-
-/** Where in an entry its kind and its file stand, by its first letter; of a conflict, the own side counts. */
-const entryFields: Readonly<Record<string, readonly [kind: number, file: number]>> = {
-  '?': [0, 1],
-  '!': [0, 1],
-  1: [3, 8],
-  u: [4, 10],
-}
-/** By which git tells a commit of another repository from a file. */
-const submoduleMode = '160000'
-
-/** Nothing where git doesn't answer. */
-async function statusOf(folder: string, names: readonly string[], timeoutMs = patienceMs) {
-  const layout = await detectGitLayout(folder)
-  if (layout.kind === 'non_git') return
-  const root = slashed(layout.repoRoot)
-  const index = await indexToWrite(layout.gitDir)
-  const question = ['--porcelain=v2', '--branch', '-z', '--no-renames', '--ignored', '--untracked-files=normal', '--']
-  const { ok, stdout } = await runGit(folder, ['status', ...question, ...names], {
-    timeoutMs,
-    ...(index && { env: { GIT_INDEX_FILE: index, GIT_OPTIONAL_LOCKS: '1' } }),
-  })
-  if (!ok) return
-  const lines = stdout.split('\0')
-  const headerOf = (pattern: RegExp) => lines.flatMap((line) => pattern.exec(line)?.[1] ?? [])[0] ?? ''
-  const head: Head = { commit: headerOf(/^# branch\.oid (\w+)$/), branch: headerOf(/^# branch\.head (.*)$/) }
-  const entries = lines.flatMap((line): Entry[] => {
-    const fields = line.split(' ')
-    const [kind, file] = entryFields[fields[0]!] ?? []
-    if (kind === undefined || fields[kind] === submoduleMode) return []
-    return [[`${root}/${fields.slice(file).join(' ')}`, fields[kind]!]]
-  })
-  return { root, head, entries }
-}
-
-async function submodulesIn(root: string): Promise<readonly string[]> {
-  const settings = await readFile(`${root}/.gitmodules`, 'utf8').catch(() => '')
-  return [...settings.matchAll(/^\s*path\s*=\s*(.+?)\s*$/gm)].map(([, name]) => `${root}/${name}`)
-}
-
 /**
  * Whether git couldn't give back some of these files. It gets names for them, which may have stars. Without an answer, all
  * may be lost.
@@ -251,6 +196,7 @@ export async function areUnsaved(folder: string, names: readonly string[], files
   const status = await statusOf(
     folder,
     names.flatMap((name) => [`:(glob)${name}`, `:(glob)${name}/**`]),
+    patienceMs,
   )
   if (!status) return true
   const isIn = (one: string, other: string) => isInside(one.replace(/\/$/, ''), other)

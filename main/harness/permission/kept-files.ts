@@ -1,24 +1,17 @@
 import { constants } from 'node:fs'
 import { access, lstat } from 'node:fs/promises'
 import path from 'node:path'
-import { isDatabaseAtWork, type KeptFiles, largestFile, slashed } from '#platform/engine/index.ts'
+import { hasUnreadableName, isDatabaseAtWork, type KeptFiles, largestFile, slashed } from '#platform/engine/index.ts'
 import type { Discarded, JudgedEffect } from '../../exec/effects/judged-effect.ts'
 import { isPattern, patternOf } from '../../exec/effects/key-places.ts'
 import type { Places } from '../../exec/effects/places.ts'
 import { detectGitLayout } from '../../exec/sandbox/git-layout.ts'
 import { changedSince, touchedSince } from '../../exec/workspace/changed-since.ts'
 import { entriesBelow } from '../../exec/workspace/entries-below.ts'
+import { isCached, isMadeAnew } from '../../exec/workspace/made-anew.ts'
 import { isInside } from '../../exec/workspace/paths.ts'
 import { forgetLooks, lookForBoth } from '../../exec/workspace/shared-looks.ts'
-import { hasUnreadableName } from '../../exec/workspace/unreadable-names.ts'
-import {
-  areUnsaved,
-  filesAt,
-  isCached,
-  isMadeAnew,
-  mostKept,
-  unsavedFiles,
-} from '../../exec/workspace/unsaved-files.ts'
+import { areUnsaved, filesAt, mostKept, unsavedFiles } from '../../exec/workspace/unsaved-files.ts'
 import type { MadeFiles } from './made-files.ts'
 
 /** In bytes, of a command. */
@@ -26,6 +19,9 @@ const mostBytes = 100 * 1024 ** 2
 const mostEntries = 50_000
 /** Before work is thrown away, a command waits longer for git than others do. */
 const patienceMs = 20_000
+
+/** Effects of what changes nothing. */
+const looking: readonly string[] = ['looks', 'looksOutside', 'private'] satisfies JudgedEffect['effect'][]
 
 /** Where a chat works. */
 export interface Project {
@@ -56,8 +52,10 @@ export async function filesToKeep(
     isCopying: changes.every(({ endangers, isCopying }) => endangers || isCopying),
     isMadeAnew: (file: string) => isMadeAnew(file, folder),
   }
+  // Of a file that nobody can open, only a look at all tells afterwards whether it's gone.
+  const areAllReadable = paths.length === all.length
   const areAllNamed = changes.every(({ endangers }) => endangers) && named.isWhole && unlisted.length === 0
-  if (areAllNamed && paths.length === all.length) {
+  if (areAllNamed && areAllReadable) {
     forgetLooks(cwd, command)
     return {
       paths,
@@ -98,8 +96,6 @@ export async function filesToKeep(
     },
   }
 }
-
-const looking: readonly string[] = ['looks', 'looksOutside', 'private'] satisfies JudgedEffect['effect'][]
 
 /**
  * Adds to the effects when work is lost for good: a file that the command replaces or deletes, and that neither git nor the

@@ -1,6 +1,6 @@
 import { lstat, readdir, rm, rmdir } from 'node:fs/promises'
 import path from 'node:path'
-import { madeAnew } from '../../exec/workspace/unsaved-files.ts'
+import { madeAnew } from '../../exec/workspace/made-anew.ts'
 import { plainDiff, runQuarantineGit } from '../../tavik/core/quarantine.ts'
 
 const restMs = 7 * 24 * 60 * 60 * 1000

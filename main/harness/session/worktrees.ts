@@ -1,9 +1,9 @@
 import type { Dirent } from 'node:fs'
-import { copyFile, lstat, mkdir, readdir, realpath, rm, stat } from 'node:fs/promises'
+import { lstat, mkdir, readdir, realpath, rm, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import path from 'node:path'
 import { Effect } from 'effect'
-import { EngineToolError, engineNames } from '#platform/engine/index.ts'
+import { copyFileInUse, EngineToolError, engineNames } from '#platform/engine/index.ts'
 import { runGit } from '../../base/git/git.ts'
 import { withoutHooks } from '../../base/git/harmless-git.ts'
 import { isInside } from '../../exec/workspace/paths.ts'
@@ -98,7 +98,7 @@ export async function copyFiles(from: string, folder: string): Promise<boolean> 
     const source = path.join(entry.parentPath, entry.name)
     const target = path.join(folder, path.relative(from, source))
     // Some may be there already if git has come to no end.
-    await (entry.isDirectory() ? mkdir(target, { recursive: true }) : copyFile(source, target))
+    await (entry.isDirectory() ? mkdir(target, { recursive: true }) : copyFileInUse(source, target))
   }
   return entries !== undefined
 }

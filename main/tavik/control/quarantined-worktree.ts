@@ -1,11 +1,12 @@
 import { randomBytes } from 'node:crypto'
-import { access, constants, copyFile, lstat, mkdir, readdir, realpath, rm } from 'node:fs/promises'
+import { access, constants, lstat, mkdir, readdir, realpath, rm } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import path from 'node:path'
+import { copyFileInUse } from '#platform/engine/index.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import type { GitOptions } from '../../base/git/git.ts'
+import { madeAnew } from '../../exec/workspace/made-anew.ts'
 import { isInside } from '../../exec/workspace/paths.ts'
-import { madeAnew } from '../../exec/workspace/unsaved-files.ts'
 import { linkInstalledPackages } from '../../harness/session/installed-packages.ts'
 import { baselineTitle, packWorktree } from '../../harness/session/old-worktrees.ts'
 import { copyFiles } from '../../harness/session/worktrees.ts'
@@ -164,7 +165,7 @@ async function copyUntracked(checkout: string, root: string): Promise<void> {
       const stats = await lstat(source)
       if (!stats.isFile() || stats.size > largestUntracked) continue
       await mkdir(path.dirname(path.join(root, file)), { recursive: true })
-      await copyFile(source, path.join(root, file))
+      await copyFileInUse(source, path.join(root, file))
     } catch (error) {
       logNonFatalError('tavik', error, 'copy-untracked')
     }

@@ -8,9 +8,10 @@ import type { Turn } from '../store/file-changes.ts'
 import type { EngineStore } from '../store/store.ts'
 import { slashed } from '../tools/resolve-links.ts'
 import { type Company, makeCompany } from './company.ts'
+import { type EarlyLook, lookEarly } from './early-look.ts'
 import { find, findNow, inJournal, isLarge, isPartOfDatabase, markOfLog } from './found-file.ts'
 import { makeKeptCopies, removeLeftCopies } from './kept-copies.ts'
-import { type EarlyLook, lookEarly, type NamedFile, noteChanges, type OpenCommand } from './note-changes.ts'
+import { type NamedFile, noteChanges, type OpenCommand } from './note-changes.ts'
 
 /** Whatever changes during a longer command may be the work of somebody else. */
 const longestOwnMs = 2000
@@ -28,6 +29,7 @@ interface Watched {
   hasEnded: boolean
 }
 
+/** Notes what commands and the tools for files change, so that "Undo" can take it back. */
 export function makeFileJournal({
   store,
   whenLong = (look) => void setTimeout(look, longestOwnMs).unref(),
@@ -51,7 +53,7 @@ export function makeFileJournal({
     try {
       const watched: Watched = { command: await open(turn, keeps), company, hasEnded: false }
       whenLong(async () => {
-        if (!watched.hasEnded) watched.early = lookEarly(watched.command.named)
+        if (!watched.hasEnded) watched.early = lookEarly(watched.command.named.map(({ path }) => path))
         // The end of the command hears of a failure.
         await watched.early?.catch(() => {})
       })
@@ -62,30 +64,31 @@ export function makeFileJournal({
     }
   }
 
-  async function open(turn: Turn, keeps: KeptFiles): Promise<OpenCommand> {
-    const paths = new Set(keeps.paths.map(slashed))
+  async function open(
+    turn: Turn,
+    { isPartial = false, paths, unnamed = [], ...traits }: KeptFiles,
+  ): Promise<OpenCommand> {
+    const places = new Set(paths.map(slashed))
     const named: NamedFile[] = []
-    for (const path of paths) {
+    for (const path of places) {
       const before = await find(path)
       const id = fileChanges.begin(turn, path, inJournal(before), { whose: before ? 'named' : 'own' })
       const log = await markOfLog(path, before)
       named.push({ path, id, isNew: !before, log, ...(isLarge(before) && { large: before }) })
     }
-    const others = new Set(keeps.unnamed?.map(slashed)).difference(paths)
-    const unnamed: string[] = []
-    for (const path of others) if (!(await isPartOfDatabase(path))) unnamed.push(path)
-    const { files, isWhole } = await copies.take(turn.turnID, unnamed)
+    const others: string[] = []
+    for (const path of new Set(unnamed.map(slashed)).difference(places)) {
+      if (!(await isPartOfDatabase(path))) others.push(path)
+    }
+    const { files, isWhole } = await copies.take(turn.turnID, others)
     return {
       ...turn,
+      ...traits,
       started: Date.now(),
       since: fileChanges.now(),
       named,
       unnamed: files,
-      findOthers: keeps.findOthers,
-      isCopying: keeps.isCopying,
-      isMadeAnew: keeps.isMadeAnew,
-      isNobodys: keeps.isNobodys,
-      isPartial: keeps.isPartial === true || !isWhole,
+      isPartial: isPartial || !isWhole,
     }
   }
 

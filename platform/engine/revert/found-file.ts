@@ -2,10 +2,15 @@ import { lstatSync, readdirSync, readFileSync, readlinkSync, type Stats } from '
 import { access, lstat, readFile, readlink } from 'node:fs/promises'
 import { basename, dirname } from 'node:path'
 import type { FileContent } from '../contract/plugin.ts'
-import { hashOf, notKept } from '../store/file-changes.ts'
+import { type Held, hashOfHeld, notKept } from '../store/file-changes.ts'
+import { lookNow } from '../tools/look-at-files.ts'
+import { hasUnreadableName } from '../tools/resolve-links.ts'
 
 /** In bytes. Larger files aren't kept, and so not restored. */
 export const largestFile = 10 * 1024 ** 2
+
+/** Some file systems note times in steps of 2 s. */
+export const clockStepMs = 2000
 
 export interface FoundFile extends FileContent {
   readonly writtenAt: number
@@ -65,12 +70,9 @@ const failed = (path: string, error: unknown) =>
     ? undefined
     : 'not covered'
 
-/** A name that isn't UTF-8 is listed with this sign in it, and nobody can open the file by it. */
-const unreadableSign = '\uFFFD'
-
 function isListed(path: string): boolean {
   try {
-    return path.includes(unreadableSign) && readdirSync(dirname(path)).includes(basename(path))
+    return hasUnreadableName(path) && readdirSync(dirname(path)).includes(basename(path))
   } catch {
     return false
   }
@@ -87,8 +89,8 @@ export const linkTo = 'link to '
 
 export const identityOf = ({ ino, mtimeMs, size }: Stats) => `${notKept} ${ino} ${size} ${mtimeMs}`
 
-/** What the journal keeps of what was found: the file, or what stands in the place of its hash. A folder is no file. */
-export function inJournal(found: Found): FoundFile | string | undefined {
+/** What the journal keeps of what was found. A folder is no file. */
+export function inJournal(found: Found): Held | undefined {
   if (found === undefined || found === 'folder') return undefined
   if (found === 'not covered') return notKept
   if (isLink(found)) return linkTo + found.leadsTo
@@ -96,8 +98,8 @@ export function inJournal(found: Found): FoundFile | string | undefined {
 }
 
 export const hashOfFound = (found: Found): string | undefined => {
-  const entry = inJournal(found)
-  return typeof entry === 'object' ? hashOf(entry.data) : entry
+  const held = inJournal(found)
+  return held && hashOfHeld(held)
 }
 
 /** In bytes. */
@@ -135,9 +137,21 @@ export async function isPartOfDatabase(path: string): Promise<boolean> {
 
 export const isDatabase = (data: Uint8Array) => Buffer.from(data.subarray(0, 13)).toString() === 'SQLite format'
 
+/** Gives a function that finds what stands at a path, if it lies behind no link. It is of use as long as `linkFinder` is. */
+export function lookAround(): (path: string) => Promise<Found> {
+  const isBehindLink = linkFinder()
+  return async (path) => ((await isBehindLink(path)) ? undefined : find(path))
+}
+
+/** Whether a link stands in the place of one of the folders above a path. What is behind it belongs to others, and may be keys. */
+export function isBehindLink(path: string): boolean {
+  const folder = dirname(path)
+  return folder !== path && (lookNow(folder)?.isSymbolicLink() === true || isBehindLink(folder))
+}
+
 /**
- * Gives a function that tells whether a link stands in the place of one of the folders above a path. What is behind it
- * belongs to others, and may be keys. It remembers what it has seen, so it is of use only as long as nobody makes links.
+ * Gives a function that tells the same without holding anybody up. It remembers what it has seen, so it is of use only as
+ * long as nobody makes links.
  */
 export function linkFinder(): (path: string) => Promise<boolean> {
   const known = new Map<string, Promise<boolean>>()

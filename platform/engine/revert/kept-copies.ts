@@ -1,13 +1,15 @@
 import { randomUUID } from 'node:crypto'
 import { rmSync, type Stats } from 'node:fs'
-import { chmod, constants, copyFile, lstat, mkdir, readdir, readFile, readlink, rm, statfs } from 'node:fs/promises'
+import { chmod, mkdir, readdir, readFile, readlink, rm, statfs } from 'node:fs/promises'
 import { join } from 'node:path'
-import { setTimeout as sleep } from 'node:timers/promises'
+import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises'
 import { engineDataFolder } from '../contract/common.ts'
 import type { FileContent } from '../contract/plugin.ts'
-import { canBeKept, identityOf, isDatabaseAtWork, linkTo, markAt, markOf } from './found-file.ts'
+import { copyFileInUse } from '../tools/copy-file-in-use.ts'
+import { lookAtFiles } from '../tools/look-at-files.ts'
+import { canBeKept, clockStepMs, identityOf, isDatabaseAtWork, linkTo, markAt, markOf } from './found-file.ts'
 
-/** New ones for one command. Of other files it's only known whether they have changed. */
+/** For one command. Of other files it's only known whether they have changed. */
 const mostCopies = 2000
 /** In bytes, of one command. */
 const mostBytes = 100 * 1024 ** 2
@@ -20,8 +22,6 @@ const copyingMs = 2000
 /** Files at once. Node has but a few threads for them, and others need these, too. */
 const [fewest, most] = [8, 128]
 const quickMs = 10
-/** Some file systems note times in steps of 2 s, so what was written just before a copy may change unseen. */
-const clockStepMs = 2000
 /** How long a copy that no command needs is kept for the next one. */
 const keptMs = 30 * 60 * 1000
 const ownerOnly = 0o700
@@ -89,13 +89,13 @@ export function makeKeptCopies(): KeptCopies {
     if (!hasRoom(stats.size)) return
     const file = join(ownFolder(), randomUUID())
     try {
-      await copyFile(path, file, constants.COPYFILE_FICLONE)
+      await copyFileInUse(path, file)
     } catch {
       await rm(file, { force: true })
       return (await markAt(path)) ? undefined : 'gone'
     }
     const isUnsure = stats.mtimeMs > Date.now() - clockStepMs
-    const copy = { file, path, mark, mode: stats.mode, isUnsure, users: 1, usedAt: 0 }
+    const copy = { file, path, mark, mode: stats.mode, isUnsure, users: 1, usedAt: 0, seen: known?.seen }
     copies.add(copy)
     newest.set(path, copy)
     return copy
@@ -106,40 +106,46 @@ export function makeKeptCopies(): KeptCopies {
       if (paths.length === 0) return { files: [], isWhole: true }
       let room = Math.min(mostBytes, await prepareFolder())
       const files: KeptFile[] = []
-      let left = mostCopies
       let isLate = false
       const copyingEnds = performance.now() + copyingMs
       const hasRoom = (size: number) => {
         room -= size
-        return room >= 0 && --left >= 0 && performance.now() < copyingEnds
+        return room >= 0 && performance.now() < copyingEnds
       }
-      const take = async (path: string) => {
-        if (isLate) return
-        const stats = await lstat(path).catch(() => undefined)
-        const seen = newest.get(path)?.seen
-        const copy = stats && canBeKept(stats) ? await copyOf(path, stats, hasRoom) : undefined
-        // Another command has just taken it away.
-        if (copy === 'gone') return void files.push({ path, size: 0, mark: undefined })
-        if (isLate && copy) copy.users--
-        if (isLate) return
+      const add = async (path: string, stats: Stats | undefined, copy?: Copy) => {
         const insteadOfHash = stats && !copy ? await nameOf(path, stats) : undefined
         const mark = stats && markOf(stats)
+        const seen = newest.get(path)?.seen
         const wasTouched = seen?.turnID === turnID && seen.mark !== mark
         files.push({ path, size: stats?.size ?? 0, mark, copy, insteadOfHash, wasTouched })
       }
-      await Promise.race([
-        fewAtOnce(paths, take),
-        sleep(patienceMs, undefined, { ref: false }).then(() => (isLate = true)),
-      ])
+      const take = async ({ path, stats }: { path: string; stats: Stats }) => {
+        if (isLate) return
+        const copy = await copyOf(path, stats, hasRoom)
+        // Another command has just taken it away.
+        if (copy === 'gone') return add(path, undefined)
+        if (!isLate) return add(path, stats, copy)
+        if (copy) copy.users--
+      }
+      const takeAll = async () => {
+        const small: { path: string; stats: Stats }[] = []
+        for await (const [{ path }, stats] of lookAtFiles(paths.map((path) => ({ path })))) {
+          if (isLate) return
+          if (stats && canBeKept(stats) && small.length < mostCopies) small.push({ path, stats })
+          else await add(path, stats)
+        }
+        await fewAtOnce(small, take)
+      }
+      await Promise.race([takeAll(), sleep(patienceMs, undefined, { ref: false }).then(() => (isLate = true))])
       return { files, isWhole: !isLate }
     },
     async changed(turnID, files) {
       const changed: KeptFile[] = []
-      await fewAtOnce(files, async (file) => {
-        const mark = await markAt(file.path)
+      for await (const [file, stats] of lookAtFiles(files)) {
+        const mark = stats && markOf(stats)
         if (file.copy) file.copy.seen = { turnID, mark }
         if (file.copy?.isUnsure || mark !== file.mark) changed.push(file)
-      })
+      }
       return changed
     },
     async release(files) {
@@ -177,6 +183,7 @@ async function fewAtOnce<A>(items: readonly A[], work: (item: A) => Promise<unkn
     await Promise.all(items.slice(start, start + count).map(work))
     start += count
     count = performance.now() - begun < quickMs ? Math.min(2 * count, most) : fewest
+    await nextTurn()
   }
 }
 

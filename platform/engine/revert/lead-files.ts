@@ -1,10 +1,12 @@
-import { setImmediate as nextTurn } from 'node:timers/promises'
+import { lstat } from 'node:fs/promises'
+import { dirname } from 'node:path'
 import type { RevertedFiles } from '../contract/engine.ts'
 import { type FileChange, type FileChangeStore, hashOf } from '../store/file-changes.ts'
 import { findAside } from './beside.ts'
-import { type Found, findNow, hashOfFound, isFile, linkFinder, linkTo } from './found-file.ts'
+import { type ChangedFile, filesOf } from './changed-files.ts'
+import { type Found, findNow, hashOfFound, isBehindLink, isFile, linkTo } from './found-file.ts'
 import { MovedFiles } from './moved-files.ts'
-import { type ChangedFile, filesOf, OnlyCopies } from './only-copies.ts'
+import { OnlyCopies } from './only-copies.ts'
 import { type Content, canPut, put, type Spot } from './put-file.ts'
 import { asText, takeBack } from './take-back.ts'
 import { orderUnclear } from './unclear-files.ts'
@@ -24,22 +26,22 @@ interface Journey {
  */
 export async function leadBack(
   journey: Journey,
-  /** Of a file that isn't led, whether it is what it was. */
-  isBack: (path: string) => boolean = () => false,
+  /** Of a file that isn't led, whether it still has these changes. */
+  isLeft: (path: string) => boolean = () => false,
 ): Promise<RevertedFiles> {
   const { changes, isLed } = journey
   const files = filesOf(changes)
   const moved = new MovedFiles(changes)
   const copies = new OnlyCopies(moved)
-  for (const file of files) if (!isLed(file.path)) copies.note(file, isBack(file.path))
+  for (const file of files) if (!isLed(file.path)) copies.note(file, !isLeft(file.path))
   const skippedFiles: string[] = []
   const unclear = new Set<string>()
   /** What lay in a folder in their place was made by the turn. */
   const linksBack: string[] = []
   for (const file of files.filter(({ path }) => isLed(path)).toSorted(byRank)) {
-    await nextTurn()
+    await hearFrom(file)
     const isOfTurn = linksBack.some((link) => file.path.startsWith(`${link}/`))
-    const outcome = isOfTurn ? 'back' : await leadFileBack(journey, file, moved, copies)
+    const outcome = isOfTurn ? 'back' : leadFileBack(journey, file, moved, copies)
     if (outcome === 'back' && file.changes[0]!.before?.startsWith(linkTo)) linksBack.push(file.path)
     // What was moved waits together with its old place.
     const isWaiting = outcome === 'left' && moved.isFrom(file.changes.at(-1)!.after, (path) => unclear.has(path))
@@ -59,8 +61,8 @@ export async function leadForth(journey: Journey): Promise<readonly string[]> {
   const moved = new MovedFiles(journey.changes)
   const files = filesOf(journey.changes).filter(({ path }) => journey.isLed(path))
   for (const file of files.toSorted(byRank).toReversed()) {
-    if (!(await leadFileForth(journey, file, moved))) left.push(file.path)
-    await nextTurn()
+    await hearFrom(file)
+    if (!leadFileForth(journey, file, moved)) left.push(file.path)
   }
   return left
 }
@@ -77,19 +79,23 @@ function rankOf({ changes }: ChangedFile): number {
   return after === undefined ? 1 : 2
 }
 
-async function leadFileBack(
+/**
+ * What follows works at once, so that nobody can change the file or make a link meanwhile. Where a drive is silent, only
+ * "Undo" is to wait for it, and not all else.
+ */
+const hearFrom = ({ path }: ChangedFile) => lstat(dirname(path)).catch(() => {})
+
+function leadFileBack(
   { isLed, isWhole, store }: Journey,
   file: ChangedFile,
   moved: MovedFiles,
   copies: OnlyCopies,
-): Promise<'back' | 'unclear' | 'left'> {
+): 'back' | 'unclear' | 'left' {
   const { changes, path } = file
   const { before, mode } = changes[0]!
-  // A link may just have come back. What is behind it belongs to others.
-  if (changes.some(({ forgotten }) => forgotten) || (await linkFinder()(path))) return 'left'
-  const source = await moved.find(before, isLed)
-
-  // Nobody can change the file between this and what follows.
+  // A link may just have come back.
+  if (changes.some(({ forgotten }) => forgotten) || isBehindLink(path)) return 'left'
+  const source = moved.find(before, isLed)
   const now = findNow(path)
   if (now !== 'folder' && hashOfFound(now) === before) return 'back'
   if (copies.mayBe(file)) return 'left'
@@ -103,7 +109,7 @@ async function leadFileBack(
   }
   const sure = changes.filter(({ whose }) => whose !== 'unclear')
   const whole = stepsOf(changes, 'back')
-  // Where only the sure changes are taken back, the way begins with them.
+  // Where the first press has taken back the sure changes, they come again before all goes back.
   if (isWhole(path)) return goBack(whole) || goBack([...stepsOf(sure, 'forth'), ...whole]) ? 'back' : 'left'
   const isUnclear = sure.length < changes.length
   const end = sure.length > 0 ? goBack(stepsOf(sure, 'back')) : undefined
@@ -111,19 +117,15 @@ async function leadFileBack(
   return isUnclear && goBack(whole, true) ? 'unclear' : 'left'
 }
 
-async function leadFileForth(
-  { isLed, isWhole, store }: Journey,
-  file: ChangedFile,
-  moved: MovedFiles,
-): Promise<boolean> {
+function leadFileForth({ isLed, isWhole, store }: Journey, file: ChangedFile, moved: MovedFiles): boolean {
   const { changes, path } = file
   // What had been moved here may have gone back to an old place that was surely the agent's to change.
-  const isTaken = isWhole(path) || (await moved.find(changes.at(-1)!.after, isLed)) !== undefined
+  const isTaken = isWhole(path) || moved.find(changes.at(-1)!.after, isLed) !== undefined
   const taken = changes.filter(({ isOpen, whose }) => !isOpen && (whose !== 'unclear' || isTaken))
   const last = taken.at(-1)
   if (!last) return true
-  if (await linkFinder()(path)) return false
-  const source = findAside(path, last.after) ?? (await moved.find(last.after, isLed))
+  if (isBehindLink(path)) return false
+  const source = findAside(path, last.after) ?? moved.find(last.after, isLed)
   const now = findNow(path)
   // It was never taken back.
   if (now !== 'folder' && hashOfFound(now) === changes.at(-1)!.after) return true

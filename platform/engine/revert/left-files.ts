@@ -1,21 +1,9 @@
 import type { FileChange } from '../store/file-changes.ts'
 import type { StagedRevert } from '../store/sessions.ts'
 import type { EngineStore } from '../store/store.ts'
+import { changesOf, filesOf, isIn } from './changed-files.ts'
 import { find, hashOfFound } from './found-file.ts'
 import { leadBack } from './lead-files.ts'
-import { filesOf } from './only-copies.ts'
-
-/** What the turns did to files, if that is to be taken back, too. */
-export const changesOf = (
-  { fileChanges }: EngineStore,
-  sessionID: string,
-  { files, messageID }: Pick<StagedRevert, 'files' | 'messageID'>,
-): readonly FileChange[] => (files ? fileChanges.since(sessionID, messageID) : [])
-
-export function isIn(paths: readonly string[]): (path: string) => boolean {
-  const all = new Set(paths)
-  return (path) => all.has(path)
-}
 
 /**
  * Tries again what a chat has left alone when it took back a turn: somebody may have taken away meanwhile what was in the way.
@@ -60,15 +48,12 @@ async function leadAgain(
   staged: StagedRevert,
   paths: readonly string[],
 ): Promise<readonly string[]> {
-  const { skippedFiles, unclearFiles, wholeFiles } = staged
+  const { skippedFiles, unclearFiles, wantedFiles, wholeFiles } = staged
   if (paths.length === 0) return skippedFiles
   const isLed = isIn(paths)
-  const isLeft = isIn([...skippedFiles, ...unclearFiles])
+  const isLeft = isIn([...skippedFiles, ...unclearFiles, ...wantedFiles])
   const changes = changesOf(store, sessionID, staged)
-  const left = await leadBack(
-    { store: store.fileChanges, changes, isLed, isWhole: isIn(wholeFiles) },
-    (path) => !isLeft(path),
-  )
+  const left = await leadBack({ store: store.fileChanges, changes, isLed, isWhole: isIn(wholeFiles) }, isLeft)
   const stillLeft = [...skippedFiles.filter((path) => !isLed(path)), ...left.skippedFiles]
   store.sessions.stageRevert(sessionID, {
     ...staged,

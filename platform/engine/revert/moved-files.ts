@@ -1,6 +1,6 @@
 import { existsSync, lstatSync } from 'node:fs'
 import { type FileChange, notKept } from '../store/file-changes.ts'
-import { identityOf, linkFinder } from './found-file.ts'
+import { identityOf, isBehindLink } from './found-file.ts'
 import type { Source } from './put-file.ts'
 
 /**
@@ -21,9 +21,9 @@ export class MovedFiles {
   }
 
   /** Where it lies now, if it may be moved from there. */
-  async find(identity: string | undefined, mayMove: (path: string) => boolean): Promise<Source | undefined> {
+  find(identity: string | undefined, mayMove: (path: string) => boolean): Source | undefined {
     for (const { path } of this.#at(identity)) {
-      if (!mayMove(path) || (await linkFinder()(path))) continue
+      if (!mayMove(path) || isBehindLink(path)) continue
       const stats = lstatSync(path, { throwIfNoEntry: false })
       if (stats && identityOf(stats) === identity) return { path, hash: identity }
     }

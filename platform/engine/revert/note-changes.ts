@@ -3,7 +3,8 @@ import type { FileContent, FormerFile, KeptFiles } from '../contract/plugin.ts'
 import {
   type FileChange,
   type FileChangeStore,
-  hashOf,
+  type Held,
+  hashOfHeld,
   type Moment,
   notKept,
   type Turn,
@@ -11,9 +12,10 @@ import {
 } from '../store/file-changes.ts'
 import { writeOutInTurn } from '../store/write-out.ts'
 import { slashed } from '../tools/resolve-links.ts'
+import type { EarlyLook } from './early-look.ts'
 import {
+  clockStepMs,
   type Found,
-  find,
   hashOfFound,
   inJournal,
   isFile,
@@ -22,7 +24,7 @@ import {
   isPartOfDatabase,
   type LargeFile,
   largestFile,
-  linkFinder,
+  lookAround,
   markOfLog,
   sizeOfFound,
 } from './found-file.ts'
@@ -38,11 +40,9 @@ const usualMode = 0o644
  * editor that saves by itself.
  */
 const mostOwn = 2
-/** Some file systems note times in steps of 2 s. */
-const clockStepMs = 2000
 
 /** A command on its way, with all files as they were before it. */
-export interface OpenCommand extends Turn, Pick<KeptFiles, 'findOthers' | 'isCopying' | 'isMadeAnew' | 'isNobodys'> {
+export interface OpenCommand extends Turn, Omit<KeptFiles, 'paths' | 'unnamed'> {
   readonly started: number
   readonly since: Moment
   readonly named: readonly NamedFile[]
@@ -61,8 +61,15 @@ export interface NamedFile {
   readonly log?: string
 }
 
-/** What the named files held when a command had run so long that others may have written there, too. */
-export type EarlyLook = ReadonlyMap<string, { readonly hash: string | undefined; readonly content?: FileContent }>
+/** A file whose change may be somebody else's, as it was before. */
+interface PerhapsChanged extends Partial<Pick<KeptFile, 'size' | 'wasTouched'>> {
+  readonly path: string
+  readonly before: Held
+  /** Git has what the file held. */
+  readonly isCommitted?: boolean
+  /** The command names it, too. */
+  readonly isNamed?: boolean
+}
 
 interface Surroundings {
   readonly fileChanges: FileChangeStore
@@ -73,19 +80,6 @@ interface Surroundings {
   readonly early: EarlyLook | undefined
   /** Commands of other chats ran beside it. */
   readonly hadCompany: boolean
-}
-
-export async function lookEarly(named: readonly NamedFile[]): Promise<EarlyLook> {
-  const look = lookAround()
-  const seen = new Map<string, { hash: string | undefined; content?: FileContent }>()
-  let bytes = 0
-  for (const { path } of named) {
-    const now = await look(path)
-    bytes += sizeOfFound(now)
-    seen.set(path, { hash: hashOfFound(now), ...(isFile(now) && bytes <= mostLeft && { content: now }) })
-    await nextTurn()
-  }
-  return seen
 }
 
 /** Notes what a command that has ended did to files, one by one: all at once would hold everything else up. */
@@ -102,11 +96,11 @@ class ChangeNotes {
   readonly #look = lookAround()
   readonly #isQuick: boolean
   /** What wasn't there before the command. It has an `id` if the command names it and nobody else has written there. */
-  readonly #made: Pick<NamedFile, 'path' | 'id'>[] = []
+  readonly #made: { readonly path: string; readonly id?: number }[] = []
   /** Files that nobody has kept and that aren't where they were. What is new may be one of them. */
   readonly #gone = new Set<string>()
-  /** Files of which others have written a part, with what they held when this or another command went on there. */
-  readonly #shared: { readonly path: string; readonly before: FileContent | string }[] = []
+  /** Files of which others have written a part, with what they held when this command or somebody else went on there. */
+  readonly #shared: PerhapsChanged[] = []
   #bytesLeft = 0
 
   constructor(around: Surroundings, command: OpenCommand) {
@@ -117,9 +111,10 @@ class ChangeNotes {
 
   async noteNamed(): Promise<void> {
     const { chat, fileChanges } = this.#around
+    const { since } = this.#command
     const theirs = fileChanges
-      .after(this.#command.since)
-      .filter(({ isOpen, sessionID, whose }) => !isOpen && !chat.has(sessionID) && whose !== 'unclear')
+      .notedSince(since)
+      .filter(({ id, sessionID, whose }) => id > since.newest && !chat.has(sessionID) && whose !== 'unclear')
     for (const file of this.#command.named) {
       const now = await this.#look(file.path)
       // What is new in a database at work stands in its log. Nobody can take that back.
@@ -128,11 +123,12 @@ class ChangeNotes {
       const ofFile = theirs.filter(({ path }) => path === file.path)
       if (!file.large) this.#noteNamedFile(file, now, ofFile)
       else if (this.#isLoss(file.path, file.large, now)) this.#end(file.id, file.path, now)
+      // Nothing is lost, so nothing is noted.
       else fileChanges.end(file.id, file.large.identity)
     }
   }
 
-  /** `theirs` are changes that other chats have noted meanwhile. */
+  /** `theirs` are changes that other chats have begun meanwhile. */
   #noteNamedFile({ id, isNew, path }: NamedFile, now: Found, theirs: readonly FileChange[]): void {
     const { early, fileChanges } = this.#around
     const seen = early?.get(path)
@@ -146,54 +142,51 @@ class ChangeNotes {
     // A new file that others may have written on is unclear as a whole.
     const isUnclear = isNew && theirs.length === 0
     const contentOf = (hash: string) => (hash === seen?.hash && seen.content) || this.#stored(hash)
-    if (isUnclear || from === undefined) this.#made.push({ path, id: undefined })
+    if (isUnclear || from === undefined) this.#made.push({ path })
     else if (from !== hash) this.#shared.push({ path, before: contentOf(from) ?? notKept })
     fileChanges.end(id, isUnclear || own === undefined ? undefined : (contentOf(own) ?? own))
   }
 
   async noteUnnamed(): Promise<void> {
-    const { copies, fileChanges } = this.#around
+    const { chat, copies, fileChanges } = this.#around
     const { findOthers, named, since, turnID, unnamed } = this.#command
-    const noted = Map.groupBy(fileChanges.after(since), ({ path }) => path)
+    // What another chat only found unclear may be this one's.
+    const isSure = ({ sessionID, whose }: FileChange) => chat.has(sessionID) || whose !== 'unclear'
+    const noted = Map.groupBy(fileChanges.notedSince(since).filter(isSure), ({ path }) => path)
     const [changed, found] = await Promise.all([copies.changed(turnID, unnamed), findOthers?.() ?? []])
     for (const file of changed) {
-      const { copy, insteadOfHash, mark, path } = file
+      const { copy, insteadOfHash, path } = file
       const before = copy ? await contentOfCopy(copy) : insteadOfHash
-      if (this.#isNoted(path, noted.get(path), before, false)) continue
-      if (!mark) this.#made.push({ path, id: undefined })
-      else await this.#noteChange(path, before!, false, file)
+      const changes = noted.get(path)
+      if (changes) this.#noteAround(changes, path, before, false)
+      else if (before) await this.#noteChange({ ...file, before })
+      else this.#made.push({ path })
     }
     const others = new Map(found.map(({ before, path }) => [slashed(path), before]))
     const known = new Set([...named, ...unnamed].map(({ path }) => path))
     for (const [path, before] of others) {
-      if (!known.has(path) && !this.#isNoted(path, noted.get(path), before, true)) await this.#noteOther(path, before)
+      if (known.has(path)) continue
+      const changes = noted.get(path)
+      if (changes) this.#noteAround(changes, path, before, true)
+      else await this.#noteOther(path, before)
     }
-    // Of files that were clean before the command, git tells what they held.
-    for (const { before, path } of this.#shared) {
-      await this.#noteChange(path, before, typeof others.get(path) === 'object', { isNamed: true })
+    for (const file of this.#shared) {
+      // Of files that were clean before the command, git tells what they held.
+      const isCommitted = typeof others.get(file.path) === 'object'
+      await this.#noteChange({ ...file, isCommitted, isNamed: true })
     }
   }
 
-  /** Whether others have noted a file. What happened there ahead of them and after them may still be this command's. */
-  #isNoted(
-    path: string,
-    changes: readonly FileChange[] = [],
-    before: FileContent | string | undefined,
-    isCommitted: boolean,
-  ): boolean {
-    const { chat } = this.#around
-    if (changes.some(({ sessionID }) => chat.has(sessionID))) return true
-    // What another chat only found unclear may be this one's.
-    const theirs = changes.filter(({ whose }) => whose !== 'unclear')
-    const [first] = theirs
-    if (!first) return false
-    const { after, isOpen } = theirs.at(-1)!
-    const isFoundByThem = first.id > this.#command.since.newest && typeof before !== 'string'
-    if (isFoundByThem && first.before !== (before && hashOf(before.data))) {
+  /** Of a file that another chat has noted, what happened ahead of that and after it may still be this command's. */
+  #noteAround(noted: readonly FileChange[], path: string, before: Held | undefined, isCommitted: boolean): void {
+    if (noted.some(({ sessionID }) => this.#around.chat.has(sessionID))) return
+    const first = noted[0]!
+    const { after, isOpen } = noted.at(-1)!
+    const isBegunLater = first.id > this.#command.since.newest
+    if (isBegunLater && typeof before !== 'string' && first.before !== (before && hashOfHeld(before))) {
       this.#leave(path, { before, after: first.before, isCommitted })
     }
     if (!isOpen && after !== undefined) this.#shared.push({ path, before: this.#stored(after) ?? notKept })
-    return true
   }
 
   #stored(hash: string): FileContent | undefined {
@@ -201,24 +194,20 @@ class ChangeNotes {
     return data && { data, mode: usualMode }
   }
 
+  /** Of a file that wasn't looked at before the command, or only by git. */
   async #noteOther(path: string, before: FormerFile['before']): Promise<void> {
     if (await isPartOfDatabase(path)) return
-    if (!before) this.#made.push({ path, id: undefined })
-    else if (before !== 'not covered') await this.#noteChange(path, before, true)
+    if (!before) this.#made.push({ path })
+    else if (before !== 'not covered') await this.#noteChange({ path, before, isCommitted: true })
     else if (await this.#look(path)) this.#around.fileChanges.leave(this.#command, path)
-    else await this.#noteChange(path, notKept, false)
+    else await this.#noteChange({ path, before: notKept })
   }
 
-  /** `before` is what the file held, or what stands in the place of its hash. */
-  async #noteChange(
-    path: string,
-    before: FileContent | string,
-    isCommitted: boolean,
-    { isNamed = false, size = Infinity, wasTouched = false } = {},
-  ): Promise<void> {
+  async #noteChange(file: PerhapsChanged): Promise<void> {
+    const { before, isCommitted = false, isNamed = false, path, size = Infinity, wasTouched = false } = file
     const { fileChanges } = this.#around
     const now = await this.#look(path)
-    const held = typeof before === 'string' ? before : hashOf(before.data)
+    const held = hashOfHeld(before)
     const after = hashOfFound(now)
     const earlier = fileChanges.ofFile(this.#command.turnID, path)
     const last = earlier.at(-1)
@@ -249,7 +238,7 @@ class ChangeNotes {
       const isMoved = isFile(now) && this.#gone.has(now.identity)
       const isOwn =
         isNamed || (this.#isQuick && fileChanges.ofFile(this.#command.turnID, path).at(-1)?.whose !== 'unclear')
-      const mayGo = isMoved || this.#isNew(now)
+      const mayGo = isMoved || this.#mayGo(now)
       if (isOwn && mayGo) {
         const change = id ?? fileChanges.begin(this.#command, path, undefined, { whose: 'own' })
         if (isMoved) fileChanges.end(change, now.identity)
@@ -257,7 +246,7 @@ class ChangeNotes {
       } else {
         fileChanges.end(id, undefined)
         const after = isMoved ? now.identity : hashOfFound(now)
-        this.#leave(path, mayGo ? { after, isCommitted: false } : undefined)
+        this.#leave(path, mayGo ? { after } : undefined)
       }
     }
   }
@@ -267,14 +256,14 @@ class ChangeNotes {
   }
 
   /** Whether nothing is lost if this goes. What bears an older time may have been moved here from elsewhere. */
-  #isNew(now: Found): boolean {
+  #mayGo(now: Found): boolean {
     const { isCopying, isPartial, started, turnID } = this.#command
     if (!isFile(now)) return isLarge(now) || (isLink(now) && !isPartial)
     const isMadeNow = isCopying === true || now.writtenAt > started - clockStepMs
     return (isMadeNow && !isPartial) || this.#around.fileChanges.isKept(turnID, now.data)
   }
 
-  /** Whether something is lost of a file that nobody has kept. */
+  /** Whether something is lost of a file that nobody has kept. One that is gone is remembered: what is new may be it. */
   #isLoss(path: string, { identity, size }: LargeFile, now: Found): boolean {
     if (now === undefined) {
       this.#gone.add(identity)
@@ -290,10 +279,4 @@ class ChangeNotes {
     this.#around.fileChanges.end(id, this.#bytesLeft > mostLeft ? hashOfFound(now) : inJournal(now))
     if (isFile(now)) writeOutInTurn(path)
   }
-}
-
-/** What stands at a path, if it lies behind no link. */
-function lookAround(): (path: string) => Promise<Found> {
-  const isBehindLink = linkFinder()
-  return async (path) => ((await isBehindLink(path)) ? undefined : find(path))
 }

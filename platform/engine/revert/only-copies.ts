@@ -1,29 +1,7 @@
 import type { FileChange } from '../store/file-changes.ts'
+import { type ChangedFile, filesOf } from './changed-files.ts'
 import { type Found, isFile, isLarge } from './found-file.ts'
 import { MovedFiles } from './moved-files.ts'
-
-/** All changes of one file, oldest first. */
-export interface ChangedFile {
-  readonly path: string
-  readonly changes: readonly FileChange[]
-}
-
-export const filesOf = (changes: readonly FileChange[]): readonly ChangedFile[] =>
-  [...Map.groupBy(changes, ({ path }) => path)].map(([path, changes]) => ({ path, changes }))
-
-/** Whether the agent took away what git doesn't have. If it doesn't come back, it is gone for good. */
-function isTakenAway({ changes }: ChangedFile, moved: MovedFiles): boolean {
-  const { before, isCommitted } = changes[0]!
-  const { after, isOpen } = changes.at(-1)!
-  if (before === undefined || after !== undefined || isCommitted || isOpen) return false
-  return !moved.livesOn(before)
-}
-
-/** Changes of files that were left alone though the agent had taken them away. */
-export function lostIn(changes: readonly FileChange[], isLeft: (path: string) => boolean): readonly FileChange[] {
-  const moved = new MovedFiles(changes)
-  return filesOf(changes).flatMap((file) => (isLeft(file.path) && isTakenAway(file, moved) ? file.changes : []))
-}
 
 /**
  * Tells what has to stay. While something that the agent took away can't come back, any new file of its commands may be the
@@ -60,4 +38,18 @@ export class OnlyCopies {
   mayBeIn(now: Found, former: Uint8Array): boolean {
     return isLarge(now) || (this.#isGone && isFile(now) && now.data.length > former.length && now.data.includes(0))
   }
+}
+
+/** Changes of files that were left alone though the agent had taken them away. */
+export function lostIn(changes: readonly FileChange[], isLeft: (path: string) => boolean): readonly FileChange[] {
+  const moved = new MovedFiles(changes)
+  return filesOf(changes).flatMap((file) => (isLeft(file.path) && isTakenAway(file, moved) ? file.changes : []))
+}
+
+/** Whether the agent took away what git doesn't have. If it doesn't come back, it is gone for good. */
+function isTakenAway({ changes }: ChangedFile, moved: MovedFiles): boolean {
+  const { before, isCommitted } = changes[0]!
+  const { after, isOpen } = changes.at(-1)!
+  if (before === undefined || after !== undefined || isCommitted || isOpen) return false
+  return !moved.livesOn(before)
 }

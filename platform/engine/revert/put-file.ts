@@ -4,7 +4,7 @@ import { restoreFile } from '../tools/text-file.ts'
 import { moveAside } from './beside.ts'
 import { databaseLogs, type Found, isDatabase, isFile, isLarge, linkTo } from './found-file.ts'
 
-/** Of a file; without anything when there is none. */
+/** What a file holds, or is to hold. Without anything when there is none. */
 export interface Content {
   readonly data?: Uint8Array
   readonly hash?: string
@@ -37,7 +37,7 @@ export function canPut({ data, hash }: Content, { now, path, source }: Spot): bo
   return hash === source?.hash || data !== undefined || hash.startsWith(linkTo)
 }
 
-/** Tells whether it could. */
+/** Puts a file there, or takes it away. Tells whether it could. */
 export function put(content: Content, spot: Spot): boolean {
   if (!canPut(content, spot)) return false
   try {

@@ -8,8 +8,9 @@ import type { StagedRevert } from '../store/sessions.ts'
 import type { EngineStore } from '../store/store.ts'
 import { folderIsGone } from '../tools/file-access.ts'
 import { putFormersBeside } from './beside.ts'
+import { changesOf, isIn } from './changed-files.ts'
 import { leadBack, leadForth } from './lead-files.ts'
-import { changesOf, isIn, retryLeft, retryOthers } from './left-files.ts'
+import { retryLeft, retryOthers } from './left-files.ts'
 import { lostIn } from './only-copies.ts'
 
 type Needs = Pick<EngineParts, 'events'> & Pick<EngineDefinition, 'committedFiles'> & { store: EngineStore }
@@ -70,7 +71,7 @@ export async function revertUnclear(
   const isLed = isIn(chosen)
   const isLeft = isIn([...skippedFiles, ...except])
   const journey = { store: store.fileChanges, changes, isLed, isWhole: isLed }
-  const { skippedFiles: leftNow } = await leadBack(journey, (path) => !isLeft(path))
+  const { skippedFiles: leftNow } = await leadBack(journey, isLeft)
   const led = [...new Set(chosen).difference(new Set(leftNow))]
   store.sessions.stageRevert(sessionID, {
     ...stage,
@@ -145,8 +146,8 @@ function stagedIn(store: EngineStore, sessionID: string): StagedRevert {
   throw new EngineError({ code: 'not_found', message: 'Nothing was taken back that could come again.' })
 }
 
-function refuseWhereMoved(...turns: Parameters<typeof missingFolder>): void {
-  const folder = missingFolder(...turns)
+function refuseWhereMoved(...work: Parameters<typeof missingFolder>): void {
+  const folder = missingFolder(...work)
   if (folder) throw new EngineError({ code: 'unavailable', message: folderIsGone(folder) })
 }
 

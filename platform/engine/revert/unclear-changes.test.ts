@@ -1,5 +1,5 @@
 import { appendFileSync } from 'node:fs'
-import { writeFile } from 'node:fs/promises'
+import { rm, writeFile } from 'node:fs/promises'
 import { Effect } from 'effect'
 import { expect, test } from 'vitest'
 import type { PluginHandle } from '../index.ts'
@@ -87,6 +87,21 @@ test('what waits for the second press goes on waiting when the turn before is ta
   await close()
 })
 
+test('beside a file that a person keeps as it is, a copy of what it held stays, also when more is taken back', async () => {
+  const { at, ask, askAndWork, close, readAll, undo, undoUnclear } = await startWithCommands([], {
+    answers: [[shell('echo 1 > one.txt')], ['Done.'], [shell(`sh make; ${waits}`)], ['Done.']],
+  })
+  await writeFile(at('make'), 'cp todo.md copy.md; echo 2 > todo.md')
+  await writeFile(at('todo.md'), '1\n')
+  await ask('Make one')
+  await askAndWork(async () => {})
+  await undo()
+  expect(await undoUnclear('todo.md')).toEqual({ left: ['copy.md'], unclear: [] })
+  expect(await undo()).toEqual({ left: ['copy.md'], unclear: [] })
+  expect(await readAll(['todo.md', 'copy.md', 'todo (before).md'])).toEqual(['2\n', '1\n', 'ENOENT'])
+  await close()
+})
+
 test('a file that a longer command names may have two authors', async () => {
   const { at, ask, askAndWork, close, readAll, undo } = await startWithCommands([], {
     answers: [
@@ -163,5 +178,29 @@ test('of two chats whose commands overlap, neither takes back what the other one
   expect(await undo(id)).toEqual({ left: [], unclear: ['new.txt'] })
   expect(await readAll(names)).toEqual(['1\n2\n', 'new\n'])
   expect([await undoUnclear(), await readAll(names)]).toEqual([nothingLeft, ['2\n1\n', 'ENOENT']])
+  await close()
+})
+
+test('two chats that write to one file by its name take back their own parts, whichever ends first', async () => {
+  const { at, askAndWork, close, engine, folder, read, undo } = await startWithCommands([], {
+    answers: [
+      [shell(`sed -i s/1/one/ list.txt; ${waits}`)],
+      [shell('echo mine >> list.txt; until [ -e "$PWD-end" ]; do sleep 0.05; done')],
+      ['Done.'],
+      ['Done.'],
+    ],
+  })
+  const { create, prompt, wait } = engine.sessions
+  const { id } = await Effect.runPromise(create({ location: { directory: folder }, title: 'Other' }))
+  await writeFile(at('list.txt'), '1\n2\n3\n')
+  await askAndWork(async () => {
+    await Effect.runPromise(prompt({ sessionID: id, text: 'Go on' }))
+    await expect.poll(() => read('list.txt'), { timeout: 10_000 }).toContain('mine')
+  })
+  await writeFile(`${folder}-end`, '')
+  await Effect.runPromise(wait({ sessionID: id }))
+  await rm(`${folder}-end`)
+  expect([await undo(), await read('list.txt')]).toEqual([nothingLeft, '1\n2\n3\nmine\n'])
+  expect([await undo(id), await read('list.txt')]).toEqual([nothingLeft, '1\n2\n3\n'])
   await close()
 })

@@ -1,10 +1,8 @@
-import type { FileContent } from '../contract/plugin.ts'
-import type { FileChange } from '../store/file-changes.ts'
+import type { FileChange, Held } from '../store/file-changes.ts'
 import { type Found, isDatabase, isFile } from './found-file.ts'
 
 export interface UnnamedChange {
-  /** What the file held, or what stands in the place of its hash. */
-  readonly before: FileContent | string
+  readonly before: Held
   readonly now: Found
   /** Git has what the file held. */
   readonly isCommitted: boolean
@@ -46,17 +44,17 @@ const hasOnlyGrown = (before: Uint8Array, now: Uint8Array) =>
   before.length > 0 && Buffer.compare(now.subarray(0, before.length), before) === 0
 
 /**
- * A file that a command names may have two authors, too. The command's own part ends with `own`, and `from` there on others
- * have written. Both are hashes, as is `now`, and equal where it was alone.
+ * A file that a command names may have two authors, too. What it held at `own` is the command's work, and what was written
+ * after `from` may be anybody's. Both are hashes, as is `now`, and equal to it where the command was alone.
  */
 export function ownPart(
   now: string | undefined,
   /** What the file held after the command's first seconds, if it took longer. */
   early: { readonly hash: string | undefined } | undefined,
-  /** Changes that other chats have noted meanwhile. */
-  theirs: readonly Pick<FileChange, 'before' | 'after'>[],
+  /** Changes that other chats have begun meanwhile. */
+  theirs: readonly Pick<FileChange, 'before' | 'after' | 'isOpen'>[],
 ): { readonly own: string | undefined; readonly from: string | undefined } {
-  const [first] = theirs
-  if (first) return { own: first.before, from: theirs.at(-1)!.after }
+  const last = theirs.at(-1)
+  if (last) return { own: theirs[0]!.before, from: last.isOpen ? now : last.after }
   return early ? { own: early.hash, from: early.hash } : { own: now, from: now }
 }

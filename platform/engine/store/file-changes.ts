@@ -9,27 +9,24 @@ import type { Database } from './database.ts'
 export interface FileChangeStore {
   /** The session's newest message that asked for something, or the newest one before a message. */
   readonly currentTurn: (sessionID: string, before?: string) => string | undefined
-  /**
-   * Notes a file right before it is changed, of a link only the text that stands for it. Gives the id of the change, unless
-   * its turn was taken back meanwhile.
-   */
-  readonly begin: (turn: Turn, path: string, before?: FileContent | string, sure?: SureChange) => number | undefined
+  /** Notes a file right before it is changed. Gives the id of the change, unless its turn was taken back meanwhile. */
+  readonly begin: (turn: Turn, path: string, before?: Held, sure?: SureChange) => number | undefined
   /**
    * Notes what the change has left, if there is still a file: all of it, or only its hash. Where it has changed nothing, it
    * is forgotten.
    */
-  readonly end: (changeID: number | undefined, after: FileContent | string | undefined) => void
+  readonly end: (changeID: number | undefined, after: Held | undefined) => void
   /** Notes a change that others may have made. Without `change`, nobody can take it back, and the file is only named. */
   readonly leave: (turn: Turn, path: string, change?: UnclearChange) => void
   /** The turn's changes of a file, oldest first. */
   readonly ofFile: (turnID: string, path: string) => readonly FileChange[]
   readonly now: () => Moment
-  /** What anybody has noted since, oldest first. */
-  readonly after: (moment: Moment) => readonly FileChange[]
+  /** What anybody has noted or ended since, oldest first. */
+  readonly notedSince: (moment: Moment) => readonly FileChange[]
   /** Whether a file held this before the turn has changed it. */
   readonly isKept: (turnID: string, data: Uint8Array) => boolean
   /** Changes of the turns from this message on, oldest first. With those of the subagents that worked meanwhile. */
-  readonly since: (sessionID: string, messageID: string) => readonly FileChange[]
+  readonly ofTurnsSince: (sessionID: string, messageID: string) => readonly FileChange[]
   readonly forget: (changes: readonly FileChange[]) => void
   /** Makes changes a part of another turn. */
   readonly handOn: (changes: readonly FileChange[], turn: Turn) => void
@@ -57,6 +54,9 @@ export interface Turn {
   readonly turnID: string
 }
 
+/** What a file held, or the words that stand in the place of its hash: of a link, and of what nobody has kept. */
+export type Held = FileContent | string
+
 /** Which changes there were at a time. */
 export interface Moment {
   readonly newest: number
@@ -72,10 +72,10 @@ export interface SureChange {
 }
 
 export interface UnclearChange {
-  readonly before?: FileContent | string
+  readonly before?: Held
   /** Only the hash: the content may never be needed. */
   readonly after?: string
-  readonly isCommitted: boolean
+  readonly isCommitted?: boolean
 }
 
 export interface FileChange extends Turn {
@@ -94,15 +94,6 @@ export interface FileChange extends Turn {
   readonly isCommitted: boolean
   /** Only that there was a change is known, so it can't be taken back. */
   readonly forgotten?: true
-}
-
-interface ChangeRow {
-  readonly id: number
-  readonly message_id: string
-  readonly path: string
-  readonly before: string | null
-  readonly after: string | null
-  readonly stays: number
 }
 
 /** What the column `stays` holds. Where git has what the file held, it is one more. */
@@ -125,67 +116,42 @@ const standsForHash = / /
 
 export const hashOf = (data: Uint8Array) => createHash('sha256').update(data).digest('hex')
 
+export const hashOfHeld = (held: Held) => (typeof held === 'string' ? held : hashOf(held.data))
+
 export function makeFileChangeStore({ sql, write }: Database): FileChangeStore {
-  const keep = (data: Uint8Array, hash = hashOf(data)): string => {
-    sql.run`INSERT INTO blob VALUES (${hash}, ${data}) ON CONFLICT DO NOTHING`
-    return hash
-  }
-
-  /** What stands in the place of a hash is kept under itself. */
-  const keepAny = (content: FileContent | string) =>
-    typeof content === 'string' ? keep(Buffer.from(content), content) : keep(content.data)
-  const modeOf = (content?: FileContent | string) => (typeof content === 'object' ? content.mode : null)
-
-  const ofFile = (turnID: string, path: string): readonly FileChange[] =>
-    sql.all`SELECT * FROM file_change WHERE message_id = ${turnID} AND path = ${path} ORDER BY id`.map(changeOf)
-
   return {
     currentTurn: (sessionID, before) =>
       sql.get`SELECT id FROM message WHERE session_id = ${sessionID} AND type IN ('user', 'synthetic')
         AND seq < coalesce((SELECT seq FROM message WHERE id = ${before ?? null}), ${Number.MAX_SAFE_INTEGER})
         ORDER BY seq DESC LIMIT 1`?.id as string | undefined,
-    begin: ({ sessionID, turnID }, path, before, { isCommitted = false, whose } = { whose: 'named' }) =>
-      write(() => {
-        const { changes, lastInsertRowid } = sql.run`
-          INSERT INTO file_change (session_id, message_id, path, before, after, mode, stays)
-          SELECT ${sessionID}, id, ${path}, ${before ? keepAny(before) : null}, ${notYet}, ${modeOf(before)},
-            ${stays[whose] + Number(isCommitted)}
-          FROM message WHERE id = ${turnID}`
-        return changes ? Number(lastInsertRowid) : undefined
-      }),
+    begin: (turn, path, before, sure = { whose: 'named' }) =>
+      write(() => add(turn, path, { before, after: notYet, ...sure })),
     end(changeID, left) {
       if (changeID === undefined) return
       write(() => {
+        const row = sql.get`SELECT * FROM file_change WHERE id = ${changeID} AND NOT forgotten`
         // It may have been forgotten meanwhile.
-        const change = sql.get`SELECT * FROM file_change WHERE id = ${changeID} AND NOT forgotten` as
-          | ChangeRow
-          | undefined
-        if (!change) return
-        const after = typeof left === 'object' ? keep(left.data) : (left ?? null)
-        const last = sql.get`SELECT * FROM file_change WHERE message_id = ${change.message_id} AND path = ${change.path}
-          AND id < ${change.id} AND NOT forgotten AND stays NOT IN (1, 2) ORDER BY id DESC LIMIT 1` as
-          | ChangeRow
-          | undefined
+        if (!row) return
+        const change = changeOf(row)
+        const after = typeof left === 'object' ? keep(left.data) : left
+        const last = ofFile(change.turnID, change.path).findLast(
+          ({ forgotten, id, whose }) => id < change.id && !forgotten && whose !== 'unclear',
+        )
         const first = last && areOne(last, change, after) ? last : change
         if (first !== change) sql.run`DELETE FROM file_change WHERE id = ${changeID}`
         if (first.before === after) sql.run`DELETE FROM file_change WHERE id = ${first.id}`
-        else sql.run`UPDATE file_change SET after = ${after} WHERE id = ${first.id}`
-        for (const hash of [first.before, change.before]) if (hash !== null) deleteUnused(hash)
+        else sql.run`UPDATE file_change SET after = ${after ?? null} WHERE id = ${first.id}`
+        for (const hash of [first.before, change.before]) if (hash !== undefined) deleteUnused(hash)
       })
     },
-    leave({ sessionID, turnID }, path, { after, before, isCommitted } = { isCommitted: false }) {
+    leave(turn, path, change = {}) {
       write(() => {
-        const last = ofFile(turnID, path).at(-1)
-        const held = typeof before === 'object' ? hashOf(before.data) : before
+        const last = ofFile(turn.turnID, path).at(-1)
+        if (last?.whose !== 'unclear') return void add(turn, path, { ...change, whose: 'unclear' })
         // What it held is kept once a turn: what a server writes to would fill the disk.
-        if (last?.whose === 'unclear') {
-          if (last.after === held) sql.run`UPDATE file_change SET after = ${after ?? null} WHERE id = ${last.id}`
-          return
-        }
-        sql.run`INSERT INTO file_change (session_id, message_id, path, before, after, mode, stays)
-          SELECT ${sessionID}, id, ${path}, ${before ? keepAny(before) : null}, ${after ?? null}, ${modeOf(before)},
-            ${stays.unclear + Number(isCommitted)}
-          FROM message WHERE id = ${turnID}`
+        const { after, before } = change
+        if (last.after !== (before && hashOfHeld(before))) return
+        sql.run`UPDATE file_change SET after = ${after ?? null} WHERE id = ${last.id}`
       })
     },
     ofFile,
@@ -193,13 +159,13 @@ export function makeFileChangeStore({ sql, write }: Database): FileChangeStore {
       newest: Number(sql.get`SELECT max(id) AS id FROM file_change`?.id ?? 0),
       open: sql.all`SELECT id FROM file_change WHERE after = ${notYet}`.map(({ id }) => Number(id)),
     }),
-    after: ({ newest, open }) =>
+    notedSince: ({ newest, open }) =>
       sql.all`SELECT * FROM file_change
         WHERE (id > ${newest} OR id IN (SELECT value FROM json_each(${JSON.stringify(open)}))) AND NOT forgotten
         ORDER BY id`.map(changeOf),
     isKept: (turnID, data) =>
       sql.get`SELECT 1 FROM file_change WHERE message_id = ${turnID} AND before = ${hashOf(data)}` !== undefined,
-    since,
+    ofTurnsSince,
     forget(changes) {
       sql.run`DELETE FROM file_change WHERE id IN (SELECT value FROM json_each(${idsOf(changes)}))`
     },
@@ -212,14 +178,16 @@ export function makeFileChangeStore({ sql, write }: Database): FileChangeStore {
       if (first === undefined) return
       const messages = [...ids]
       const noted = new Set<string>()
-      for (const { path, turnID: messageID } of since(sessionID, first)) {
+      for (const { path, turnID: messageID } of ofTurnsSince(sessionID, first)) {
         // Ids sort by time.
         if (before !== undefined && messageID >= before) continue
         // What a subagent did belongs to the message that was the last one then.
         const turnID = ids.get(messageID) ?? messages.findLast(([original]) => original < messageID)?.[1]
         if (turnID === undefined || noted.has(turnID + path)) continue
         noted.add(turnID + path)
-        name(forkID, turnID, path)
+        // A turn that was taken back meanwhile is gone.
+        sql.run`INSERT INTO file_change (session_id, message_id, path, forgotten)
+          SELECT ${forkID}, id, ${path}, 1 FROM message WHERE id = ${turnID}`
       }
     },
     content: (hash) =>
@@ -247,10 +215,29 @@ export function makeFileChangeStore({ sql, write }: Database): FileChangeStore {
     deleteUnused,
   }
 
-  function name(sessionID: string, turnID: string, path: string): void {
-    // A turn that was taken back meanwhile is gone.
-    sql.run`INSERT INTO file_change (session_id, message_id, path, forgotten)
-      SELECT ${sessionID}, id, ${path}, 1 FROM message WHERE id = ${turnID}`
+  function keep(data: Uint8Array, hash = hashOf(data)): string {
+    sql.run`INSERT INTO blob VALUES (${hash}, ${data}) ON CONFLICT DO NOTHING`
+    return hash
+  }
+
+  /** Gives the id of the change, unless its turn is gone. */
+  function add(
+    { sessionID, turnID }: Turn,
+    path: string,
+    { after, before, isCommitted = false, whose }: UnclearChange & Pick<FileChange, 'whose'>,
+  ): number | undefined {
+    // What stands in the place of a hash is kept under itself.
+    const hash = typeof before === 'string' ? keep(Buffer.from(before), before) : before && keep(before.data)
+    const mode = typeof before === 'object' ? before.mode : null
+    const { changes, lastInsertRowid } = sql.run`
+      INSERT INTO file_change (session_id, message_id, path, before, after, mode, stays)
+      SELECT ${sessionID}, id, ${path}, ${hash ?? null}, ${after ?? null}, ${mode}, ${stays[whose] + Number(isCommitted)}
+      FROM message WHERE id = ${turnID}`
+    return changes ? Number(lastInsertRowid) : undefined
+  }
+
+  function ofFile(turnID: string, path: string): readonly FileChange[] {
+    return sql.all`SELECT * FROM file_change WHERE message_id = ${turnID} AND path = ${path} ORDER BY id`.map(changeOf)
   }
 
   function deleteUnused(hash: string): void {
@@ -259,7 +246,7 @@ export function makeFileChangeStore({ sql, write }: Database): FileChangeStore {
       AND NOT EXISTS (SELECT 1 FROM file_change WHERE after = hash)`
   }
 
-  function since(sessionID: string, messageID: string): readonly FileChange[] {
+  function ofTurnsSince(sessionID: string, messageID: string): readonly FileChange[] {
     const rows = sql.all`
       WITH RECURSIVE subagent (id) AS (
         SELECT id FROM session WHERE parent_id = ${sessionID}
@@ -276,14 +263,11 @@ export function makeFileChangeStore({ sql, write }: Database): FileChangeStore {
  * Whether a change and the one before it are kept as one. Those that commands name are, but for a large file that was moved
  * and then changed: it has to be known as the one that was moved. Of the others, each counts.
  */
-function areOne(last: ChangeRow, change: ChangeRow, after: string | null): boolean {
-  if (last.after !== change.before) return false
+function areOne(last: FileChange, change: FileChange, after: string | undefined): boolean {
+  if (last.isOpen || last.after !== change.before) return false
   if (last.before === after) return true
-  return (
-    change.stays === stays.named &&
-    (last.before === null || last.stays === stays.named) &&
-    !change.before?.startsWith(notKept)
-  )
+  const areNamed = change.whose === 'named' && (last.before === undefined || last.whose === 'named')
+  return areNamed && !change.before?.startsWith(notKept)
 }
 
 const idsOf = (changes: readonly FileChange[]) => JSON.stringify(changes.map(({ id }) => id))

@@ -25,3 +25,9 @@ async function entryLike(name: string, folder: string): Promise<string> {
 
 /** A path with `/` between its names, also on Windows. Whoever compares paths as text or searches in them needs it so. */
 export const slashed = (path: string) => (sep === '/' ? path : path.replaceAll(sep, '/'))
+
+/**
+ * On Linux, names that come out of old archives often aren't UTF-8. Node reads a sign in them that stands for any, and can't
+ * open the file: nobody can keep what it holds. But its folder tells whether it is still there.
+ */
+export const hasUnreadableName = (path: string): boolean => path.includes('\uFFFD')

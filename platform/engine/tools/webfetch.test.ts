@@ -70,9 +70,9 @@ f(
 })
 
 test('a long page is read beside everything else', async () => {
-  const before = performance.eventLoopUtilization()
+  const [here, everywhere] = [process.threadCpuUsage(), process.cpuUsage()]
   expect(await read(`${origin}/huge`)).toMatch(/^One \*\*more\*\* \[paragraph\]/)
-  expect(performance.eventLoopUtilization(before).utilization).toBeLessThan(0.5)
+  expect(process.threadCpuUsage(here).user).toBeLessThan(process.cpuUsage(everywhere).user / 2)
 })
 
 test('whoever may read one site is asked again when it leads to another', async () => {

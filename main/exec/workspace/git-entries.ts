@@ -1,0 +1,54 @@
+import { readFile } from 'node:fs/promises'
+import { slashed } from '#platform/engine/tools/resolve-links.ts'
+import { runGit } from '../../base/git/git.ts'
+import { detectGitLayout } from '../sandbox/git-layout.ts'
+import { indexToWrite } from './index-copy.ts'
+
+/** What git says of files and of folders, which end in `/`. */
+export type Entry = readonly [file: string, kind: string]
+
+/** Where a repository stands. */
+export interface Head {
+  /** Empty before the first one. */
+  readonly commit: string
+  readonly branch: string
+}
+
+/** Where in an entry its kind and its file stand, by its first letter; of a conflict, the own side counts. */
+const entryFields: Readonly<Record<string, readonly [kind: number, file: number]>> = {
+  '?': [0, 1],
+  '!': [0, 1],
+  1: [3, 8],
+  u: [4, 10],
+}
+/** By which git tells a commit of another repository from a file. */
+const submoduleMode = '160000'
+
+/** What is changed, new or ignored under these names, and since which commit. Nothing where git doesn't answer. */
+export async function statusOf(folder: string, names: readonly string[], timeoutMs: number) {
+  const layout = await detectGitLayout(folder)
+  if (layout.kind === 'non_git') return
+  const root = slashed(layout.repoRoot)
+  const index = await indexToWrite(layout.gitDir)
+  const question = ['--porcelain=v2', '--branch', '-z', '--no-renames', '--ignored', '--untracked-files=normal', '--']
+  const { ok, stdout } = await runGit(folder, ['status', ...question, ...names], {
+    timeoutMs,
+    ...(index && { env: { GIT_INDEX_FILE: index, GIT_OPTIONAL_LOCKS: '1' } }),
+  })
+  if (!ok) return
+  const lines = stdout.split('\0')
+  const headerOf = (pattern: RegExp) => lines.flatMap((line) => pattern.exec(line)?.[1] ?? [])[0] ?? ''
+  const head: Head = { commit: headerOf(/^# branch\.oid (\w+)$/), branch: headerOf(/^# branch\.head (.*)$/) }
+  const entries = lines.flatMap((line): Entry[] => {
+    const fields = line.split(' ')
+    const [kind, file] = entryFields[fields[0]!] ?? []
+    if (kind === undefined || fields[kind] === submoduleMode) return []
+    return [[`${root}/${fields.slice(file).join(' ')}`, fields[kind]!]]
+  })
+  return { root, head, entries }
+}
+
+export async function submodulesIn(root: string): Promise<readonly string[]> {
+  const settings = await readFile(`${root}/.gitmodules`, 'utf8').catch(() => '')
+  return [...settings.matchAll(/^\s*path\s*=\s*(.+?)\s*$/gm)].map(([, name]) => `${root}/${name}`)
+}
