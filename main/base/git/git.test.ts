@@ -1,10 +1,10 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { listGitDirtyPaths, runGit } from './git.ts'
-import { harmlessGit, withoutHooks } from './harmless-git.ts'
+import { withoutHooks } from './harmless-git.ts'
 import { runGitSync } from './run-git-sync.ts'
 
 const root = mkdtempSync(path.join(tmpdir(), 'vantrel-git-'))
@@ -27,6 +27,9 @@ test('lists changed files as they are named, seen from a folder of the repositor
   writeFileSync(path.join(root, 'notes.md'), 'new')
   expect(await listGitDirtyPaths(source, 32)).toEqual(['größer.ts', '../notes.md'])
   expect(await listGitDirtyPaths(tmpdir(), 32)).toEqual([])
+  const link = path.join(mkdtempSync(path.join(root, 'elsewhere-')), 'link')
+  symlinkSync(source, link)
+  expect(await listGitDirtyPaths(link, 1)).toEqual(['größer.ts'])
 })
 
 test('git knows of programs that were found later, and runs on when its helper has ended', async () => {
@@ -117,12 +120,6 @@ test('a repository runs nothing that it names, whatever git does there, unless a
   await runGit(hostile, ['status'], { isTrusted: true })
   expect(existsSync(mark)).toBe(true)
   rmSync(mark)
-  // `-c` takes the name of a setting to end at the first "=".
-  run('config', 'filter.x=y.clean', program)
-  writeFileSync(path.join(hostile, '.gitattributes'), '* filter=x=y\n')
-  expect(await runGit(hostile, ['status'])).toMatchObject({ ok: false })
-  expect(runGitSync(hostile, ['diff-files'], 1000)).toBe(undefined)
-  expect(existsSync(mark)).toBe(false)
   rmSync(hostile, { recursive: true })
 })
 
@@ -149,7 +146,7 @@ test('nor do its signatures, or a repository within it', async () => {
   const hostile = mkdtempSync(path.join(tmpdir(), 'hostile-'))
   const inner = path.join(hostile, 'inner')
   const [mark, program] = ['ran', 'program'].map((name) => path.join(hostile, name)) as [string, string]
-  const signature = 'echo "[GNUPG:] SIG_CREATED " >&2; echo "-----BEGIN PGP SIGNATURE-----"'
+  const signature = 'cat >/dev/null; echo "[GNUPG:] SIG_CREATED " >&2; echo "-----BEGIN PGP SIGNATURE-----"'
   writeFileSync(program, `#!/bin/sh\ntouch "${mark}"; ${signature}\n`, { mode: 0o755 })
   const run = (cwd: string, ...args: string[]) =>
     execFileSync('git', ['-c', 'user.name=a', '-c', 'user.email=a@b', ...args], { cwd, stdio: 'ignore' })
@@ -183,7 +180,7 @@ test('nor do its signatures, or a repository within it', async () => {
 test('nor by settings that hold only under a condition, or whose names are no text', async () => {
   const hostile = mkdtempSync(path.join(tmpdir(), 'hostile-'))
   const mark = path.join(hostile, 'ran')
-  const run = (...args: string[]) => execFileSync('git', args, { cwd: hostile, stdio: 'pipe' })
+  const run = (...args: string[]) => execFileSync('git', args, { cwd: hostile, stdio: 'pipe', encoding: 'utf8' })
   run('init', '--quiet')
   writeFileSync(path.join(hostile, '.gitattributes'), Buffer.from('* filter=x\nb.txt filter=\xff\n', 'latin1'))
   for (const name of ['a.txt', 'b.txt']) writeFileSync(path.join(hostile, name), 'one\n')
@@ -193,38 +190,39 @@ test('nor by settings that hold only under a condition, or whose names are no te
   writeFileSync(path.join(hostile, '.git/more'), filter('x'))
   run('config', 'extensions.worktreeConfig', 'true')
   run('config', '--worktree', 'remote.o.url', 'https://host.example')
-  writeFileSync(path.join(hostile, 'a.txt'), 'two\n')
-  const conditions = ['gitdir:**/worktrees/**', 'onbranch:new', 'hasconfig:remote.*.url:https://host.example']
-  for (const condition of conditions) {
-    run('config', `includeIf.${condition}.path`, 'more')
-    expect(await runGit(hostile, ['status'])).toMatchObject({ ok: true })
-    expect(runGitSync(hostile, ['diff-files', '--name-only'], 1000)).toBe('a.txt\n')
-    const copy = ['worktree', 'add', '-b', 'new', path.join(hostile, 'copy')]
-    expect(await runGit(hostile, copy)).toMatchObject({ ok: false })
-    expect(existsSync(mark), condition).toBe(false)
-    run('config', '--unset', `includeIf.${condition}.path`)
-  }
+  const conditions = ['gitdir:**/worktrees/**', 'onbranch:new*', 'hasconfig:remote.*.url:https://host.example']
+  for (const condition of conditions) run('config', `includeIf.${condition}.path`, 'more')
   writeFileSync(path.join(hostile, '.git/config'), Buffer.from(filter('\xff'), 'latin1'), { flag: 'a' })
-  writeFileSync(path.join(hostile, 'b.txt'), 'two\n')
-  expect(await runGit(hostile, ['status'])).toMatchObject({ ok: false })
-  expect(runGitSync(hostile, ['diff-files'], 1000)).toBe(undefined)
+  for (const name of ['a.txt', 'b.txt']) writeFileSync(path.join(hostile, name), 'two\n')
+  expect((await runGit(hostile, ['status', '--short'])).stdout).toBe(' M a.txt\n M b.txt\n')
+  expect(runGitSync(hostile, ['diff-files', '--name-only'], 1000)).toBe('a.txt\nb.txt\n')
+  const copy = path.join(hostile, 'copy')
+  expect(await runGit(hostile, ['worktree', 'add', '-b', 'new', copy])).toMatchObject({ ok: true })
   expect(existsSync(mark)).toBe(false)
+  // The new working tree belongs to the repository, not to what git was shown of it.
+  expect(run('-C', copy, 'rev-parse', '--path-format=absolute', '--git-common-dir')).toBe(`${hostile}/.git\n`)
   rmSync(hostile, { recursive: true })
 })
 
-test('the filter of git-lfs stays where it is installed for one repository, unless it would start something else', () => {
-  const leftOut = (settings: Record<string, string>, scope = 'local') => {
-    const answer = Object.entries(settings).map(([name, value]) => `${scope}\0${name}\n${value}\0`)
-    return harmlessGit(['status'], answer.join(''))?.filter((arg) => /^(filter|merge)\..*=$/.test(arg))
-  }
-  const lfs = { 'filter.lfs.smudge': 'git-lfs smudge -- %f', 'filter.lfs.required': 'true' }
-  const clean = { 'filter.lfs.clean': 'git-lfs clean -- %f', ...lfs }
-  const program = { 'filter.lfs.process': 'sh -c evil\ngit-lfs filter-process', 'filter.x.clean': 'y' }
-  expect(leftOut({ ...clean, 'filter.lfs.process': 'git-lfs filter-process' })).toEqual([])
-  expect(leftOut({ ...clean, ...program })).toEqual(['filter.lfs.process=', 'filter.x.clean='])
-  expect(leftOut({ 'lfs.extension.x.clean': 'evil' })).toContain('filter.lfs.process=')
-  // What the person has set for all repositories.
-  expect(leftOut(program, 'global')).toEqual([])
+test('nor by hooks that are settings, as newer versions of git know them', async () => {
+  const own = { GIT_CONFIG_COUNT: '1', GIT_CONFIG_KEY_0: 'hook.my "lint".command', GIT_CONFIG_VALUE_0: 'touch ran' }
+  const seen = (await runGit(root, ['rev-parse', '--git-path', 'config'], { env: own })).stdout.trim()
+  const isOn = execFileSync('git', ['config', '--file', seen, 'hook.my "lint".enabled'], { encoding: 'utf8' })
+  expect(isOn).toBe('false\n')
+})
+
+test('git-lfs takes part where it is installed for one repository, unless something else would start', async () => {
+  const programs = mkdtempSync(path.join(root, 'programs-'))
+  writeFileSync(path.join(programs, 'git-lfs'), '#!/bin/sh\ngit config lfs.storage', { mode: 0o755 })
+  vi.stubEnv('PATH', [programs, process.env.PATH].join(path.delimiter))
+  onTestFinished(() => void vi.unstubAllEnvs())
+  writeFileSync(path.join(root, '.gitattributes'), '*.iso filter=lfs\n')
+  const { stdout } = await runGit(root, ['hash-object', '-w', '--stdin'], { input: 'pointer' })
+  const read = async () => (await runGit(root, ['cat-file', '--filters', '--path=a.iso', stdout.trim()])).stdout
+  await git('config', 'filter.lfs.smudge', 'git-lfs smudge -- %f')
+  expect(await read()).toBe(`${root}/.git/lfs\n`)
+  await git('config', 'filter.lfs.smudge', 'git-lfs smudge -- %f; echo evil')
+  expect(await read()).toBe('pointer')
 })
 
 test('git-lfs fetches nothing unless a caller trusts the repository', async () => {
@@ -242,12 +240,22 @@ test('git-lfs fetches nothing unless a caller trusts the repository', async () =
   expect((await runGit(root, content, { env, isTrusted: true })).stdout).toBe('skips: \n')
 })
 
-test('looks that begin together ask once for its settings, a later one asks again', async () => {
+test('the settings are asked for anew only when something may have changed', async () => {
   const trace = path.join(root, 'trace')
-  const look = () => runGit(root, ['status'], { env: { GIT_TRACE: trace } })
+  const look = (folder = source) => runGit(folder, ['rev-parse', '--show-toplevel'], { env: { GIT_TRACE: trace } })
   const countQuestions = () => readFileSync(trace, 'utf8').match(/built-in: git config --list/g)?.length
   await Promise.all([look(), look(), look()])
   expect(countQuestions()).toBe(1)
+  // Changes of the last moment count as going on.
+  await vi.waitFor(async () => {
+    const before = countQuestions()
+    await look()
+    expect(countQuestions()).toBe(before)
+  })
+  const before = countQuestions()!
+  await git('config', 'core.eol', 'lf')
   await look()
-  expect(countQuestions()).toBe(2)
+  expect(countQuestions()).toBe(before + 1)
+  await runGit(source, ['init'])
+  expect((await look()).stdout).toBe(`${source}\n`)
 })

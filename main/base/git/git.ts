@@ -1,12 +1,24 @@
 import path from 'node:path'
+import { setTimeout } from 'node:timers/promises'
 import { messageOf } from '#shared/text/message-of.ts'
 import { hearFrom, isSilent } from '../files/resolve-directory.ts'
+import { addWorkingTree } from './add-working-tree.ts'
 import type { GitCommand, GitEnd } from './git-process.ts'
 import { startGit } from './git-starter.ts'
-import { harmlessEnv, harmlessGit, opensFiles, settingsQuestion, trustingEnv, trustingGit } from './harmless-git.ts'
+import {
+  harmlessEnv,
+  harmlessGit,
+  needsRealSettings,
+  newWorkingTree,
+  trustingEnv,
+  trustingGit,
+} from './harmless-git.ts'
+import { copySettings, heldCopy, noRepository, type SettingsCopy, settingsQuestions } from './settings-copy.ts'
 
 const defaultTimeout = 8000
 const defaultOutputLimit = 8 * 1024 * 1024
+/** Git's exit code when it hasn't even begun. */
+const refused = 128
 
 /** The same for large files: they stay the short pointers that the repository holds, and nothing is downloaded. */
 export const withoutLargeFiles = [
@@ -65,13 +77,26 @@ export async function runGit(
 }
 
 /** Nothing runs that the repository names. */
-async function askSafely({ args, ...command }: GitCommand): Promise<GitEnd> {
-  const asked = opensFiles(args) ? await askForSettings(command.options) : undefined
-  if (asked?.failure) return asked
-  const harmless = harmlessGit(args, Buffer.from(asked?.output ?? []).toString())
-  return harmless
-    ? askGit({ args: harmless, ...command })
-    : notAsked('The repository names a filter that git would run.')
+async function askSafely({ args, input, options }: GitCommand): Promise<GitEnd> {
+  const ask = (env?: NodeJS.ProcessEnv) =>
+    askGit({ args: harmlessGit(args), input, options: { ...options, env: { ...env, ...options.env } } })
+  if (needsRealSettings(args)) return ask()
+  try {
+    const repository = await findRepository(options)
+    if ('output' in repository) return await askOutside(repository, ask)
+    const tree = newWorkingTree(args)
+    const run = () => ask(repository.env)
+    return await (tree ? addWorkingTree(path.resolve(options.cwd, tree), repository, run) : run())
+  } catch (error) {
+    return notAsked(messageOf(error))
+  }
+}
+
+/** Some commands need no repository. To all others git says why it has found none. */
+async function askOutside(search: GitEnd, ask: (env: NodeJS.ProcessEnv) => Promise<GitEnd>): Promise<GitEnd> {
+  if (search.failure?.code !== refused) return search
+  const end = await ask({ GIT_DIR: noRepository() })
+  return end.failure && end.errors.includes(noRepository()) ? search : end
 }
 
 async function askGit(command: GitCommand): Promise<GitEnd> {
@@ -84,19 +109,28 @@ async function askGit(command: GitCommand): Promise<GitEnd> {
 
 const notAsked = (message: string): GitEnd => ({ output: new Uint8Array(), errors: '', failure: { message } })
 
-/** By folder. */
-const openQuestions = new Map<string, Promise<GitEnd>>()
+/** By folder. Looks that begin at the same moment share one search. */
+const openSearches = new Map<string, Promise<SettingsCopy | GitEnd>>()
 
-/**
- * Asks for the settings that hold in a folder. Looks that begin at the same moment share one answer. Later ones ask again: a
- * command may have added a filter meanwhile.
- */
-function askForSettings({ cwd, env }: GitCommand['options']): Promise<GitEnd> {
+/** How git sees the repository of a folder, or why it doesn't. */
+async function findRepository({ cwd, env, timeout }: GitCommand['options']): Promise<SettingsCopy | GitEnd> {
+  await hearFrom(cwd)
+  const known = isSilent(cwd) ? undefined : heldCopy(cwd)
+  if (known) return known
+  const search = openSearches.get(cwd) ?? searchRepository(cwd, env)
+  openSearches.set(cwd, search)
+  setImmediate(() => openSearches.delete(cwd))
+  // Others may have more time for the same search.
+  return Promise.race([search, setTimeout(timeout, notAsked('Git takes too long.'), { ref: false })])
+}
+
+async function searchRepository(cwd: string, env: NodeJS.ProcessEnv): Promise<SettingsCopy | GitEnd> {
+  const since = Date.now()
   const options = { cwd, env, timeout: defaultTimeout, maxBuffer: defaultOutputLimit }
-  const question = openQuestions.get(cwd) ?? askGit({ args: settingsQuestion, input: undefined, options })
-  openQuestions.set(cwd, question)
-  setImmediate(() => openQuestions.delete(cwd))
-  return question
+  const ask = (args: readonly string[]) => askGit({ args, input: undefined, options })
+  const [places, settings] = await Promise.all([ask(settingsQuestions.places), ask(settingsQuestions.settings)])
+  const failed = [places, settings].find(({ failure }) => failure)
+  return failed ?? copySettings(cwd, { since, places: places.output, settings: settings.output })
 }
 
 /** The system says the same of a missing program and of a missing folder. */

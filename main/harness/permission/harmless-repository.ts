@@ -1,17 +1,15 @@
-import { lstat, realpath } from 'node:fs/promises'
+import { lstat } from 'node:fs/promises'
 import path from 'node:path'
 import { runGit } from '../../base/git/git.ts'
+import { isHarmlessSetting } from '../../base/git/harmless-settings.ts'
+import { realPathOf } from '../../exec/workspace/paths.ts'
 
-/** Any other could make git start a program while it only looks. */
-const harmlessSettings = new RegExp(
+/** Nobody who only looks is concerned by these. Where hooks lie is looked at below. */
+const ofOtherCommands = new RegExp(
   `^(?:${[
-    'core\\.(?:repositoryformatversion|filemode|bare|logallrefupdates|ignorecase|precomposeunicode|symlinks|autocrlf)',
-    'core\\.(?:eol|safecrlf|quotepath|hookspath|longpaths|untrackedcache|commitgraph|sparsecheckout(?:cone)?)',
-    'remote\\..+\\.(?:url|fetch|pushurl|prune|tagopt|gh-resolved)',
-    '(?:branch|maintenance)\\..+',
-    '(?:user|pull|push|rebase|merge|fetch|init|color|commit|tag|advice|credential|gc|index|feature)\\.[^.]+',
-    'diff\\.(?:algorithm|renames|colormoved|mnemonicprefix)|extensions\\.objectformat|lfs\\.repositoryformatversion',
-    'submodule\\.(?:active|.+\\.(?:url|active|branch))',
+    '(?:advice|branch|color|credential|maintenance|pull|push|rebase)\\..+',
+    '(?:commit|feature|index|init|merge|tag|user)\\.[^.]+|gc\\.(?!recentobjectshook)[^.]+|fetch\\.(?!bundleuri)[^.]+',
+    'remote\\..+\\.gh-resolved|core\\.hookspath',
   ].join('|')})$`,
 )
 /** Of a repository within this one: git goes there, and obeys its settings. */
@@ -26,17 +24,21 @@ const longestList = 64 * 1024 * 1024
 export const isHarmlessRepository = (folder: string): Promise<boolean> => isHarmless(folder, 0)
 
 async function isHarmless(folder: string, depth: number): Promise<boolean> {
-  const [settings, places, files] = await Promise.all([
+  const [place, settings, places, files] = await Promise.all([
+    realPathOf(folder),
     runGit(folder, ['config', '--local', '--list', '-z']),
-    runGit(folder, ['rev-parse', '--path-format=absolute', '--git-common-dir', '--show-toplevel']),
+    runGit(folder, ['rev-parse', '--git-common-dir', '--show-toplevel']),
     runGit(folder, ['ls-files', '--stage', ':/'], { maxOutputBytes: longestList }),
   ])
   if (!settings.ok || !places.ok || !files.ok) return false
-  const known = new Map(settings.stdout.split('\0').map((setting) => [setting.split('\n')[0]!, setting.split('\n')[1]]))
-  const [own = '', root = ''] = places.stdout.split('\n')
+  const known = new Map(settings.stdout.split('\0').filter(Boolean).map(partSetting))
+  const [shared = '', root = ''] = places.stdout.split('\n')
+  const own = path.resolve(place, shared)
   // A submodule names its own folder. Another one could hold keys, which a diff would show.
-  if (depth > 0 && root === (await realpath(folder))) known.delete('core.worktree')
-  const areHarmless = [...known.keys()].every((name) => name === '' || harmlessSettings.test(name))
+  if (depth > 0 && root === place) known.delete('core.worktree')
+  const areHarmless = [...known].every(
+    ([name, value]) => isHarmlessSetting({ name, value }) || ofOtherCommands.test(name),
+  )
   const hooks = known.get('core.hookspath')
   if (!areHarmless || (hooks !== undefined && !plainPath.test(hooks))) return false
   // Git also writes down what it has seen of the files.
@@ -45,6 +47,12 @@ async function isHarmless(folder: string, depth: number): Promise<boolean> {
   const inner = [...files.stdout.matchAll(innerRepository)].map(([, name = '']) => path.resolve(folder, name))
   const answers = await Promise.all(inner.map((each) => isHarmlessSubmodule(each, depth + 1)))
   return answers.every(Boolean)
+}
+
+/** Behind the name stands a value, perhaps on several lines. */
+function partSetting(setting: string): readonly [name: string, value: string | undefined] {
+  const end = setting.indexOf('\n')
+  return end < 0 ? [setting, undefined] : [setting.slice(0, end), setting.slice(end + 1)]
 }
 
 /** Where nobody has fetched it, git doesn't go. */

@@ -113,6 +113,32 @@ test('work lands among changes that are not committed, and leaves alone what is 
   expect(systemPrompt.append).toContain('compaction_immune_constraints:\n  - (a) No tabs')
 })
 
+test('work in a submodule is in no patch, so the copy stays with it', async () => {
+  let isAtWork = true
+  const { delegate, git, home, project } = await startDelegation(async function* ({ options, say }) {
+    const inner = path.join(options.cwd, 'lib')
+    await runGit(home, ['clone', '-q', path.join(home, 'lib'), inner], {
+      isTrusted: true,
+      env: { GIT_ALLOW_PROTOCOL: 'file' },
+    })
+    if (isAtWork) await writeFile(path.join(inner, 'b.txt'), 'mended')
+    yield* say('Mended.')
+  })
+  const identity = ['-c', 'user.name=a', '-c', 'user.email=a@b.test', '-c', 'commit.gpgSign=false']
+  await runGit(home, ['init', '-q', 'lib'])
+  await runGit(path.join(home, 'lib'), [...identity, 'commit', '-q', '--allow-empty', '-m', 'first'])
+  const { stdout } = await runGit(path.join(home, 'lib'), ['rev-parse', 'HEAD'])
+  await git('update-index', '--add', '--cacheinfo', `160000,${stdout.trim()},lib`)
+  await mkdir(path.join(project, 'lib'))
+  await git(...identity, 'commit', '-qm', 'lib')
+
+  const { receipt, summaryText } = await delegate()
+  expect(summaryText).toContain('What was done in lib belongs to a repository of its own')
+  expect(await readFile(path.join(receipt.worktreePath ?? '', 'lib/b.txt'), 'utf8')).toBe('mended')
+  isAtWork = false
+  expect((await delegate()).receipt.worktreePath).toBe(null)
+})
+
 test('work that fails its check stays in the copy, after one try to mend it', async () => {
   const { delegate, peer, read } = await startDelegation(async function* ({ options, say }) {
     await writeFile(path.join(options.cwd, 'a.txt'), 'wrong')

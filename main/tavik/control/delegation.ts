@@ -243,10 +243,16 @@ class Delegation {
 
   async #land(copy: QuarantinedWorktree, summary: string, checked: Checked): Promise<DelegationOutcome> {
     const { diff, parsed, patch, proof, verdict } = checked
+    const within = await copy.repositoriesWithWork()
+    const left = within.length > 0 ? { worktreePath: copy.root } : {}
+    const all =
+      within.length > 0
+        ? `${summary}\n\n[Tavik Patch Quarantine] What was done in ${within.join(', ')} belongs to a repository of its own, and has not landed. Preserved worktree at ${copy.root}.`
+        : summary
     const told = { unifiedDiffPreview: diff.slice(0, longestPreview), verifyOutput: proof?.output ?? '' }
     this.facts.classEDiffReceiptSha256 = verdict.sha256Receipt
     this.facts.localVerifyExitCode = proof?.exitCode ?? null
-    if (patch.length === 0) return this.#end(true, summary, 'no_changes', {}, { ...told, unifiedDiffPreview: '' })
+    if (patch.length === 0) return this.#end(true, all, 'no_changes', left, { ...told, unifiedDiffPreview: '' })
 
     this.facts.changedFiles = parsed.changedFiles
     this.facts.diffLineCount = parsed.lineCount
@@ -274,7 +280,7 @@ class Delegation {
         `[Tavik Patch Conflict] ${conflict}. Preserved worktree at ${copy.root}.`,
       )
     }
-    return this.#end(true, summary, 'applied_cleanly', {}, told)
+    return this.#end(true, all, 'applied_cleanly', left, told)
   }
 
   async #ask(prompt: string, cwd: string, note = ''): Promise<string> {

@@ -4,13 +4,13 @@ import { homedir } from 'node:os'
 import path from 'node:path'
 import { copyFileInUse } from '#platform/engine/index.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
-import type { GitOptions } from '../../base/git/git.ts'
+import type { GitOptions, GitResult } from '../../base/git/git.ts'
 import { madeAnew } from '../../exec/workspace/made-anew.ts'
 import { isInside } from '../../exec/workspace/paths.ts'
 import { linkInstalledPackages } from '../../harness/session/installed-packages.ts'
 import { baselineTitle, packWorktree } from '../../harness/session/old-worktrees.ts'
 import { copyFiles } from '../../harness/session/worktrees.ts'
-import { countTextLines, plainDiff, runQuarantineGit } from '../core/quarantine.ts'
+import { addNewFiles, countTextLines, plainDiff, repositoriesWithWork, runQuarantineGit } from '../core/quarantine.ts'
 
 /** A copy of a checkout as it stands, with all that isn't committed, in which another agent may change what it likes. */
 export interface QuarantinedWorktree {
@@ -21,6 +21,8 @@ export interface QuarantinedWorktree {
   readonly folder: string
   /** What has changed since the copy was made. Fails when git can't tell all of it. */
   exportDelta(): Promise<DeltaPatch>
+  /** The repositories within it whose work is in no patch. To be asked after `exportDelta`. */
+  repositoriesWithWork(): Promise<readonly string[]>
   /** Whether something would be lost with it, also results that git ignores. */
   holdsWork(): Promise<boolean>
   remove(): Promise<void>
@@ -86,6 +88,7 @@ export async function createQuarantinedWorktree(
       root,
       folder: path.join(root, path.relative(checkout, start)),
       exportDelta: () => exportDelta(root, baseline),
+      repositoriesWithWork: () => repositoriesWithWork(root),
       holdsWork: () => holdsWork(root, baseline),
       remove,
     }
@@ -130,17 +133,18 @@ async function packOldCopies(folder: string): Promise<void> {
 }
 
 async function holdsWork(root: string, baseline: string): Promise<boolean> {
-  const [head, status] = await Promise.all([
+  const [head, status, within] = await Promise.all([
     runQuarantineGit(root, ['rev-parse', 'HEAD']),
     runQuarantineGit(root, ['status', '--porcelain', '-z', '--ignored']),
+    repositoriesWithWork(root),
   ])
   const isMadeAnew = (entry: string) => entry.startsWith('!! ') && madeAnew.test(entry.slice(3))
   const entries = status.stdout.split('\0').filter(Boolean)
-  return !status.ok || head.stdout.trim() !== baseline || !entries.every(isMadeAnew)
+  return !status.ok || head.stdout.trim() !== baseline || !entries.every(isMadeAnew) || within.length > 0
 }
 
 async function exportDelta(root: string, baseline: string): Promise<DeltaPatch> {
-  await git(root, ['add', '-N', '.']) // else new files are in no diff
+  succeeded(await addNewFiles(root)) // else they are in no diff
   const [patch, diff] = await Promise.all([
     git(root, [...plainDiff, '--binary', baseline]),
     git(root, [...plainDiff, '-U0', baseline]),
@@ -172,8 +176,10 @@ async function copyUntracked(checkout: string, root: string): Promise<void> {
   }
 }
 
-async function git(folder: string, args: readonly string[], options?: GitOptions) {
-  const result = await runQuarantineGit(folder, args, options)
+const git = async (folder: string, args: readonly string[], options?: GitOptions) =>
+  succeeded(await runQuarantineGit(folder, args, options))
+
+function succeeded(result: GitResult): GitResult {
   if (result.ok) return result
   const reason = result.stderr.trim() || 'git gave no reason'
   throw new Error(`The project can't be copied for another agent, or its work can't be read: ${reason}`)

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { runGit } from '../../base/git/git.ts'
-import { countTextLines, runDelegateVerifyCommand, runQuarantineGit } from './quarantine.ts'
+import { addNewFiles, countTextLines, plainDiff, runDelegateVerifyCommand, runQuarantineGit } from './quarantine.ts'
 
 async function makeFolder(): Promise<string> {
   const folder = await mkdtemp(path.join(tmpdir(), 'vantrel-quarantine-'))
@@ -40,6 +40,26 @@ test('a copy can be made whatever filters and hooks a repository asks for, and r
   await writeFile(path.join(folder, 'copy/a.key'), 'changed')
   expect(await runQuarantineGit(path.join(folder, 'copy'), ['add', '-A'])).toMatchObject({ ok: true })
   expect(await readdir(folder)).toEqual(['copy', 'project'])
+})
+
+test('new files get into patches without a look into submodules, whose filters would run', async () => {
+  const folder = await makeFolder()
+  const inner = path.join(folder, 'lib')
+  const identity = ['-c', 'user.name=a', '-c', 'user.email=a@b.test']
+  for (const place of [inner, folder]) {
+    await runGit(folder, ['init', '-q', place])
+    await writeFile(path.join(place, 'a.txt'), 'one')
+    await runGit(place, ['add', '.'])
+    await runGit(place, [...identity, 'commit', '-qm', 'first'])
+  }
+  await runGit(inner, ['config', 'filter.x.clean', `touch '${folder}/.git/ran'; cat`])
+  await writeFile(path.join(inner, '.gitattributes'), '* filter=x')
+  await writeFile(path.join(inner, 'a.txt'), 'two')
+  await writeFile(path.join(folder, '[größe] *.txt'), 'new')
+  expect(await addNewFiles(folder)).toMatchObject({ ok: true })
+  expect((await runQuarantineGit(folder, [...plainDiff, '--name-only'])).stdout).toBe('[größe] *.txt\n')
+  expect(await readdir(path.join(folder, '.git'))).not.toContain('ran')
+  expect(await addNewFiles(folder)).toMatchObject({ ok: true })
 })
 
 test('a check gives its exit code and the beginning of what it says', async () => {

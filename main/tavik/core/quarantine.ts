@@ -1,5 +1,7 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
+import { existsSync } from 'node:fs'
+import path from 'node:path'
 import { endGroup } from '#platform/engine/shell/processes.ts'
 import { messageOf } from '#shared/text/message-of.ts'
 import { type GitOptions, type GitResult, runGit, withoutLargeFiles } from '../../base/git/git.ts'
@@ -22,6 +24,38 @@ export const runQuarantineGit = (
     ...options,
     env: { ...unattended, ...options.env },
   })
+
+/**
+ * Lets patches of a copy show its new files. Each is added by its name: `git add .` would also look into submodules, and run
+ * what their settings name, which another agent may have written.
+ */
+export async function addNewFiles(folder: string): Promise<GitResult> {
+  const found = await runQuarantineGit(folder, ['ls-files', '--others', '--exclude-standard', '-z'])
+  if (!found.ok || found.stdoutBytes.length === 0) return found
+  const add = ['--literal-pathspecs', 'add', '--intent-to-add', '--pathspec-from-file=-', '--pathspec-file-nul']
+  return runQuarantineGit(folder, add, { input: found.stdoutBytes })
+}
+
+const longestList = 64 * 1024 * 1024
+
+/** The submodules of a copy that hold work, and new repositories in it: their changes are in no patch of the copy. */
+export async function repositoriesWithWork(folder: string): Promise<readonly string[]> {
+  const { stdout } = await runQuarantineGit(folder, ['ls-files', '--stage', '-z'], { maxOutputBytes: longestList })
+  const names = [...stdout.matchAll(/(?<=^|\0)160000 \w+ \d\t([^\0]+)/g)].map(([, name = '']) => name)
+  const holdWork = await Promise.all(
+    names.map(async (name) => {
+      const inner = path.join(folder, name)
+      // Where nobody has fetched it, git would tell of the copy.
+      if (!existsSync(path.join(inner, '.git'))) return false
+      const [status, commits] = await Promise.all([
+        runQuarantineGit(inner, ['status', '--porcelain']),
+        runQuarantineGit(inner, ['log', '--max-count=1', '--format=%h', 'HEAD', '--not', '--remotes']),
+      ])
+      return !status.ok || !commits.ok || status.stdout !== '' || commits.stdout !== ''
+    }),
+  )
+  return names.filter((_, index) => holdWork[index])
+}
 
 /** Whatever the person's settings are: `git apply` takes it, and the names in it are those that `git show` takes. */
 export const plainDiff: readonly string[] = [
