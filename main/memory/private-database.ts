@@ -1,6 +1,7 @@
 import { closeSync, mkdirSync, openSync } from 'node:fs'
 import path from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
+import { cannotKeepDataIn } from '#platform/shell/cannot-start.ts'
 
 /** How long a write waits for that of another process. */
 const busyLimit = 5000
@@ -18,17 +19,25 @@ export const isPassing = (error: unknown): boolean => [busyError, ...diskErrors]
  * updates its tables.
  */
 export function openPrivateDatabase(file: string, prepare: (database: DatabaseSync) => void): DatabaseSync {
-  if (file !== ':memory:') {
-    mkdirSync(path.dirname(file), { recursive: true, mode: 0o700 })
-    // SQLite gives the files that it writes beside the database the same permissions.
-    closeSync(openSync(file, 'a', 0o600))
-  }
+  if (file !== ':memory:') makeFile(file)
   try {
     return open(file, 'NORMAL', prepare)
   } catch (error) {
     if (!diskErrors.includes(kindOf(error))) throw error
     // There's no room for what processes share. One alone can still read.
     return open(file, 'EXCLUSIVE', prepare)
+  }
+}
+
+function makeFile(file: string): void {
+  const folder = path.dirname(file)
+  try {
+    mkdirSync(folder, { recursive: true, mode: 0o700 })
+    // SQLite gives the files that it writes beside the database the same permissions.
+    closeSync(openSync(file, 'a', 0o600))
+  } catch (error) {
+    // After `sudo npm start` it may be root's.
+    throw cannotKeepDataIn(folder, error)
   }
 }
 

@@ -1,5 +1,6 @@
-import { readFile, stat } from 'node:fs/promises'
+import { stat } from 'node:fs/promises'
 import path from 'node:path'
+import { readFoundFile } from '../workspace/found-file.ts'
 import { realPathOf } from '../workspace/paths.ts'
 
 /** Where git keeps what belongs to a folder. All paths are real ones. */
@@ -41,8 +42,5 @@ async function readDotGit(repoRoot: string) {
   return { kind: 'git_worktree', repoRoot, gitDir, commonGitDir } as const
 }
 
-const textIn = (file: string) =>
-  readFile(file, 'utf8').then(
-    (text) => text.trim(),
-    () => '',
-  )
+/** What git keeps may lie anywhere. */
+const textIn = async (file: string) => (await readFoundFile(file, { inside: undefined }))?.toString().trim() ?? ''

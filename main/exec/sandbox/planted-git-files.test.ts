@@ -44,5 +44,10 @@ test('a new repository keeps its samples, and runs nothing', async () => {
   const settings = execFileSync('git', ['config', '--local', '--list'], { cwd: folder, encoding: 'utf8' })
   expect(settings).not.toMatch(/bad/)
   expect(readFileSync(path.join(folder, '.git/config'), 'utf8')).toContain('# scrubbed-by-vantrel =  ./bad')
+  const linked = await afterCommand(
+    'git init; mv .git/config mine; echo "[core] pager = x" >> mine; ln -s ../mine .git/config',
+  )
+  expect(readFileSync(path.join(linked.folder, 'mine'), 'utf8')).toContain('[core] pager = x')
+  expect(readFileSync(path.join(linked.folder, '.git/config'), 'utf8')).not.toContain('[core] pager')
   expect((await afterCommand('touch .git/hooks/pre-commit', 'git init; mkdir -p .git/hooks')).details).toEqual([])
 })

@@ -1,6 +1,7 @@
-import { readdir, readFile, readlink, rm, writeFile } from 'node:fs/promises'
+import { readdir, readlink, rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
+import { readFoundFile } from '../workspace/found-file.ts'
 import { detectGitLayout } from './git-layout.ts'
 
 /** How a folder looked before a command ran in it. */
@@ -62,7 +63,9 @@ async function scrubNewRepository(dotGit: string): Promise<string[]> {
   const text = await textIn(config)
   const harmless = text.replace(commandSetting, (_, section = '') => `${section}# scrubbed-by-vantrel = `)
   if (harmless !== text) {
-    await writeFile(config, harmless)
+    // Behind a link may lie the person's own settings.
+    await rm(config)
+      .then(() => writeFile(config, harmless))
       .then(() => details.push('scrubbed dangerous core directive from newly initialized .git/config'))
       .catch(reported(0))
   }
@@ -90,7 +93,7 @@ const readHead = (file: string) =>
     () => textIn(file),
   )
 
-const textIn = (file: string) => readFile(file, 'utf8').catch(() => '')
+const textIn = async (file: string) => (await readFoundFile(file, { inside: undefined }))?.toString() ?? ''
 
 function reported<Value>(instead: Value) {
   return (error: unknown) => {

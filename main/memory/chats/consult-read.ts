@@ -78,6 +78,10 @@ function masked(answer: LocalChatsAnswer & { ok: true }, rows: number, mask: Fie
   }
 }
 
+/** Up to the closing one, or to the end of a text that was cut off. */
+const inQuotes = String.raw`(["'])(?:\\.|(?!\2)[^\\])+`
+const bareWord = String.raw`[^"\s,;}\]]+`
+
 /** Covers the values of fields, in JSON and in lines like "name: value" or "name=value". */
 class FieldMask {
   count = 0
@@ -87,15 +91,15 @@ class FieldMask {
     this.#patterns = fields
       .map((field) => RegExp.escape(field.trim()))
       .filter(Boolean)
-      .map((name) => new RegExp(String.raw`("${name}"\s*:\s*"|${name}\s*[:=]\s*)[^"\s,;}\]]+`, 'gi'))
+      .map((name) => new RegExp(String.raw`("${name}"\s*:\s*|${name}\s*[:=]\s*)(?:${inQuotes}|${bareWord})`, 'gis'))
   }
 
   cover(text: string, counts = 1): string {
     return this.#patterns.reduce(
       (left, pattern) =>
-        left.replace(pattern, (_, name: string) => {
+        left.replace(pattern, (_, name: string, quote = '') => {
           this.count += counts
-          return `${name}[REDACTED]`
+          return `${name}${quote}[REDACTED]`
         }),
       redactChatSecrets(text),
     )

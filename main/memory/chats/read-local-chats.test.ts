@@ -66,7 +66,7 @@ write(
   lines(
     said('user', 'Buy milk.'),
     said('user', [result]),
-    said('assistant', [{ type: 'text', text: 'apiKey=abc123' }]),
+    said('assistant', [{ type: 'text', text: String.raw`apiKey=abc123 {"apikey": "correct \"horse\", 1", "a": 2}` }]),
   ),
   2,
 )
@@ -145,8 +145,10 @@ test('only the computer itself allows others to read, and covers what they name'
   vi.stubEnv('VX_ALLOW_CONSULT_READ', '1')
   expect(await consult({ ...request, allowConsultRead: false })).toMatchObject(refused)
   expect(await consult({ ...request, redactedFields: ['APIKEY'], maxRows: 1 })).toMatchObject({
-    redactedFieldCount: 1,
-    response: { chat: { returnedMessages: 1, messages: [{ text: 'apiKey=[REDACTED]' }] } },
+    redactedFieldCount: 2,
+    response: {
+      chat: { returnedMessages: 1, messages: [{ text: 'apiKey=[REDACTED] {"apikey": "[REDACTED]", "a": 2}' }] },
+    },
   })
   expect(await consult({ action: 'list', maxRows: 2 })).toMatchObject({ response: { chats: [{}, {}] } })
   expect(await consult({ query: 'milk' })).toMatchObject({ response: { action: 'search', hits: [{}] } })

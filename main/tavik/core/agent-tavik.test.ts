@@ -5,7 +5,7 @@ import { startTestEngine } from '#platform/engine/test-engine.ts'
 import type { Answer } from '#test/peers/chat-model.ts'
 import { forgetSessionState } from '../../base/session-state.ts'
 import { AgentTavik } from './agent-tavik.ts'
-import { readSymbolicLedger, symbolicLedgerPath } from './ledger.ts'
+import { placeholderGoal, readSymbolicLedger, symbolicLedgerPath } from './ledger.ts'
 
 let engine: Awaited<ReturnType<typeof startTestEngine>>
 afterEach(() => engine.close())
@@ -52,8 +52,10 @@ test('taking back files takes back what they have proven', async () => {
   const [prompt] = await engine.transcript()
   const { revert } = engine.engine.sessions
   await Effect.runPromise(revert.stage({ sessionID, messageID: prompt!.id, files: true }))
-  await vi.waitFor(() => expect(runtime.landmarkGuard.getLandmarkCounts().lockedSubgoals).toBe(0))
+  const file = symbolicLedgerPath(session.sessionsRoot, sessionID)
+  await vi.waitFor(async () => {
+    expect((await readSymbolicLedger(file))?.goalContract.verbatimPrompt).toBe(placeholderGoal)
+  })
   vi.unstubAllEnvs()
-  const stored = await readSymbolicLedger(symbolicLedgerPath(session.sessionsRoot, sessionID))
-  expect(stored?.goalContract.verbatimPrompt).toBe('Build it.')
+  expect(runtime.landmarkGuard.getLandmarkCounts().lockedSubgoals).toBe(0)
 })

@@ -1,5 +1,5 @@
-import { readFile } from 'node:fs/promises'
 import path from 'node:path'
+import { readFoundFile } from '../../exec/workspace/found-file.ts'
 import { interactionScope, type TavikConstraint } from './ledger.ts'
 
 /** Where rules come from that the person has given in a prompt. */
@@ -15,7 +15,7 @@ export async function seedCompactionImmuneConstraints(
   folder: string,
   userConstraints: readonly string[],
 ): Promise<readonly TavikConstraint[]> {
-  const text = await readFile(path.join(folder, rulesFile), 'utf8').catch(() => '')
+  const text = (await readFoundFile(path.join(folder, rulesFile), { inside: folder }))?.toString() ?? ''
   const bullets = text
     .split('\n')
     .map((line) => line.trim())

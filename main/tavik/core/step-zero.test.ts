@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { mkdir, mkdtemp, realpath, rm, symlink, writeFile } from 'node:fs/promises'
 import { createServer } from 'node:http'
 import { tmpdir } from 'node:os'
@@ -5,6 +6,7 @@ import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { buildStepZeroBriefing } from './briefing/build-briefing.ts'
 import { extractPromptPaths } from './briefing/prompt-targets.ts'
+import { seedCompactionImmuneConstraints } from './constraints.ts'
 import { injectStepZeroBriefing, runStepZeroJudgment } from './step-zero.ts'
 
 async function makeFolder(files: Readonly<Record<string, string>>): Promise<string> {
@@ -49,6 +51,8 @@ L82: class Brush {}`,
     '</step_zero_briefing>',
   ])
   expect((await brief(await makeFolder({}), 'Hello')).renderedEpochZeroBriefing).toBe('')
+  expect(renderedEpochZeroBriefing).toContain('edit it directly')
+  expect((await brief(folder, prompt, { canEdit: false })).renderedEpochZeroBriefing).not.toContain('edit it directly')
 })
 
 test('the rules of a folder are told whole, or the agent hears where to read on', async () => {
@@ -59,6 +63,14 @@ test('the rules of a folder are told whole, or the agent hears where to read on'
   expect(await told({ maxBytes: 500 })).toMatch(/\nThis is the beginning of AGENTS.md. Read the rest .*- Rule 18\n\n/s)
   await writeFile(path.join(folder, 'AGENTS.md'), rules.join('\n'.repeat(100)))
   expect(await told()).toMatch(/full\]\nThis is the beginning of AGENTS.md. Read the rest .*- Rule 4\d\n/s)
+})
+
+test('rules behind a link out of the folder aren’t read, and a pipe in their place holds nobody up', async () => {
+  const folder = await makeFolder({})
+  await symlink('/etc/passwd', path.join(folder, 'AGENTS.md'))
+  execFileSync('mkfifo', [path.join(folder, 'INVARIANTS.md')])
+  expect((await brief(folder, 'Hello')).renderedEpochZeroBriefing).toBe('')
+  expect(await seedCompactionImmuneConstraints(folder, [])).toEqual([])
 })
 
 test('with little room less is told, and what was shortened doesn’t count as read', async () => {

@@ -22,6 +22,8 @@ export interface StepZeroRequest {
   readonly prompt: string
   /** With more to tell, less of it is told. */
   readonly maxBytes?: number
+  /** False for a model that can only talk. */
+  readonly canEdit?: boolean
   readonly checkpointDir?: string
   readonly unifiedOrVramGb?: number
   /** A small model that gives a score to each piece. */
@@ -44,7 +46,7 @@ const longestAskedPrompt = 1000
 
 /** Looks at a folder before the first step, and decides how much of each thing the model needs to read. */
 export async function runStepZeroJudgment(request: StepZeroRequest): Promise<StepZeroJudgment> {
-  const { checkpointDir = brevletCheckpointFolder(), judgmentEndpointUrl, maxBytes, prompt, rootCwd } = request
+  const { canEdit, checkpointDir = brevletCheckpointFolder(), judgmentEndpointUrl, maxBytes, prompt, rootCwd } = request
   const started = performance.now()
   const memory = request.unifiedOrVramGb ?? Math.max(8, Math.round(totalmem() / gibibyte))
   const coResidencyAdmitted = sidecarCoResidencyTier(memory).admitBrevlet450mSidecar
@@ -58,7 +60,7 @@ export async function runStepZeroJudgment(request: StepZeroRequest): Promise<Ste
   const judge = judgeBy(wordsOf(prompt, vocabulary), scores)
   const scorerElapsedMs = Math.round((performance.now() - started) * 100) / 100
   return {
-    briefing: await buildStepZeroBriefing(rootCwd, prompt, judge, maxBytes),
+    briefing: await buildStepZeroBriefing(rootCwd, prompt, judge, maxBytes, canEdit),
     scorerElapsedMs,
     coResidencyAdmitted,
     checkpointAdmitStatus: checkpoint.admitStatus,

@@ -90,10 +90,14 @@ export interface SessionFolders {
   readonly getCwd: (sessionId: string) => string
 }
 
-/** Keeps a server's tools from agents in projects where the person has switched it off. */
+/**
+ * Keeps a server's tools from agents in projects where the person has switched it off. `areGiven` settles when a new engine
+ * has been told of the servers.
+ */
 export const projectServersPlugin = (
   { getCwd }: SessionFolders,
   openStore: () => Promise<Pick<DesktopMcpStore, 'getExcludedServerIdsForRepo' | 'getServer'>>,
+  areGiven: () => Promise<void>,
 ): EnginePlugin => {
   const actionsOff = (sessionId: string) =>
     Effect.promise(async () => {
@@ -113,6 +117,8 @@ export const projectServersPlugin = (
             event.message = 'The user has switched this server off for this project.'
           })
         })
+        // The last one before the tools are listed. Those of a restart's first request have to be the same as before.
+        session.hook('experimental.model.resolve', () => Effect.promise(areGiven))
         session.hook(
           'context',
           Effect.fnUntraced(function* (event) {

@@ -1,18 +1,21 @@
-import type { EngineApi, EnginePlugin } from '#platform/engine/index.ts'
+import type { EnginePlugin } from '#platform/engine/index.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { resolveLoginShellEnv } from '../../base/processes/login-shell-env.ts'
 import type { Feature } from '../../host/feature.ts'
 import type { EngineHostEvent } from '../../host/ipc/host-event.ts'
-import type { SessionFolders } from './agent-servers.ts'
+import type { ServerEngine, SessionFolders } from './agent-servers.ts'
 import { mcpInvokes } from './mcp-invokes.ts'
 import type { McpServices, McpServicesOptions } from './mcp-services.ts'
+
+/** How long servers are left alone that have failed. */
+const restMs = 60_000
 
 export interface ConnectedServersOptions {
   /** Asked when the servers are first needed. */
   readonly services: () => Omit<McpServicesOptions, 'onChange'>
   readonly activeFolder: () => string
   readonly email: () => string | null
-  readonly engine: () => Promise<EngineApi>
+  readonly engine: () => Promise<ServerEngine>
 }
 
 /**
@@ -26,6 +29,9 @@ export class ConnectedServers implements Feature<SessionFolders> {
   /** The opened ones. */
   #current: McpServices | undefined
   #isEngineUp = false
+  #equippedAt = 0
+  /** Settles when the newest engine has been told of the servers. */
+  #given: Promise<void> = Promise.resolve()
 
   constructor(options: ConnectedServersOptions) {
     const { activeFolder, email } = options
@@ -49,7 +55,13 @@ export class ConnectedServers implements Feature<SessionFolders> {
 
   async plugins(host: SessionFolders): Promise<readonly EnginePlugin[]> {
     const { projectServersPlugin } = await import('./agent-servers.ts')
-    return [projectServersPlugin(host, async () => (await this.open()).store)]
+    return [
+      projectServersPlugin(
+        host,
+        async () => (await this.open()).store,
+        () => this.#given,
+      ),
+    ]
   }
 
   /** Pages that open before the servers have been read are told of them then. */
@@ -61,9 +73,12 @@ export class ConnectedServers implements Feature<SessionFolders> {
   }
 
   onEngineEvent({ kind }: EngineHostEvent): void {
-    if (kind !== 'ready') return
-    this.#isEngineUp = true
-    this.#equipAgents()
+    if (kind === 'ready') {
+      this.#isEngineUp = true
+      this.#given = this.#equipAgents()
+    }
+    // A server that has failed may start by now: the network is there, or what it needs.
+    if (kind === 'ended' && performance.now() - this.#equippedAt >= restMs) void this.#equipAgents()
   }
 
   async start(): Promise<void> {
@@ -86,9 +101,10 @@ export class ConnectedServers implements Feature<SessionFolders> {
    * An engine that hasn't started yet gets them when it does. Programs of servers may lie where only the person's login
    * shell finds them.
    */
-  #equipAgents(): void {
+  async #equipAgents(): Promise<void> {
     if (!this.#isEngineUp) return
-    Promise.all([this.open(), this.#options.engine(), resolveLoginShellEnv()])
+    this.#equippedAt = performance.now()
+    await Promise.all([this.open(), this.#options.engine(), resolveLoginShellEnv()])
       .then(([{ agents }, engine]) => agents.apply(engine))
       .catch((error) => logNonFatalError('connectedServers', error, 'equip-agents'))
   }

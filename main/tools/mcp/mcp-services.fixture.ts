@@ -3,20 +3,20 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { onTestFinished, vi } from 'vitest'
 import type { IdeEvent } from '#shared/ipc/events.ts'
-import { McpServices } from './mcp-services.ts'
+import { McpServices, type McpServicesOptions } from './mcp-services.ts'
 import { testStoreOptions } from './store/mcp-store.fixture.ts'
 
 export type TestServices = Awaited<ReturnType<typeof startTestServices>>
 
-/** The person's servers with a listening host, until the test ends. Their browser follows every address at once. */
-export async function startTestServices() {
+/** For the person's servers in a home folder of their own. Their browser follows every address at once. */
+export function testServicesOptions() {
   const folder = mkdtempSync(path.join(tmpdir(), 'mcp-services-'))
   // Other agents that are installed here have servers of their own.
   vi.stubEnv('HOME', folder)
   const events: IdeEvent[] = []
   const browser = { pages: [] as string[], leaves: false }
   const person = { userId: 'user-1', email: 'me@home.example' }
-  const services = new McpServices({
+  const options: McpServicesOptions = {
     store: testStoreOptions(),
     neighbours: {
       activeFolder: () => folder,
@@ -36,14 +36,21 @@ export async function startTestServices() {
     },
     pushToPages: (event) => events.push(event),
     onChange: () => {},
-  })
-  await services.host.start()
-  onTestFinished(async () => {
+  }
+  onTestFinished(() => {
     vi.unstubAllEnvs()
-    await services.close()
     rmSync(folder, { recursive: true })
   })
-  return { services, folder, events, browser, person }
+  return { options, folder, events, browser, person }
+}
+
+/** The servers with a listening host, until the test ends. */
+export async function startTestServices() {
+  const { options, ...more } = testServicesOptions()
+  const services = new McpServices(options)
+  await services.host.start()
+  onTestFinished(() => services.close())
+  return { services, ...more }
 }
 
 /** Sends a message as an MCP client does. */

@@ -1,5 +1,6 @@
-import { readdir, readFile } from 'node:fs/promises'
+import { readdir } from 'node:fs/promises'
 import path from 'node:path'
+import { readFoundFile } from '../../../exec/workspace/found-file.ts'
 import {
   type BriefingChunk,
   type ChunkFidelity,
@@ -32,6 +33,7 @@ export async function buildStepZeroBriefing(
   prompt: string,
   judge: JudgeChunk = defaultStepZeroFidelity,
   maxBytes = Number.POSITIVE_INFINITY,
+  canEdit = true,
 ): Promise<StepZeroBriefing> {
   const [toolchain, rules, targets] = await Promise.all([
     describeToolchain(folder),
@@ -42,12 +44,13 @@ export async function buildStepZeroBriefing(
     .filter((chunk) => chunk !== undefined)
     .map((chunk) => ({ chunk, fidelity: judge(chunk, prompt) }))
   const kept = fitInto(judged, maxBytes)
+  const briefing = renderBriefing(kept)
   const whole = new Set(
     kept.filter(({ chunk, fidelity }) => chunk.isExact && fidelity === 'full').map(({ chunk }) => chunk),
   )
   return {
     resolvedFullTargetPaths: targets.filter(({ chunk }) => whole.has(chunk)).map(({ absPath }) => absPath),
-    renderedEpochZeroBriefing: renderBriefing(kept),
+    renderedEpochZeroBriefing: canEdit ? briefing : briefing.replace(`${note}\n\n`, ''),
   }
 }
 
@@ -90,7 +93,7 @@ async function describeToolchain(folder: string): Promise<BriefingChunk | undefi
 
 async function readRules(folder: string): Promise<BriefingChunk | undefined> {
   for (const name of rulesFiles) {
-    const rawText = await readFile(path.join(folder, name), 'utf8').catch(() => undefined)
-    if (rawText !== undefined) return { kind: 'invariant_doc', label: 'INVARIANTS', rawText, rulesFile: name }
+    const text = await readFoundFile(path.join(folder, name), { inside: folder })
+    if (text) return { kind: 'invariant_doc', label: 'INVARIANTS', rawText: text.toString(), rulesFile: name }
   }
 }

@@ -1,6 +1,7 @@
-import { readdir, readFile, realpath, stat } from 'node:fs/promises'
+import { readdir, realpath } from 'node:fs/promises'
 import path from 'node:path'
 import { decodeToRead, slashed } from '#platform/engine/index.ts'
+import { readFoundFile } from '../../../exec/workspace/found-file.ts'
 import { fileInside } from '../file-inside.ts'
 import { type BriefingChunk, longestFullText } from './chunk-fidelity.ts'
 
@@ -44,8 +45,9 @@ const paths = new RegExp(`/?(?:${letters}+/)*${letters}+\\.[A-Za-z0-9]{1,8}(?!\\
 
 async function readTarget(root: string, named: string): Promise<PromptTarget | undefined> {
   const file = (await fileInside(root, named)) ?? (await searchFile(root, named))
-  if (!file || (await stat(file)).size > largestFile) return
-  const text = decodeToRead(await readFile(file))
+  const content = file && (await readFoundFile(file, { inside: root, most: largestFile }))
+  if (!content) return
+  const text = decodeToRead(content)
   if (text.includes('\0')) return // no text
   const label = slashed(path.relative(root, file))
   const lines = text.split(/\r?\n/).length

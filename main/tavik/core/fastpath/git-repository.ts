@@ -1,6 +1,7 @@
-import { readFile, stat } from 'node:fs/promises'
+import { stat } from 'node:fs/promises'
 import path from 'node:path'
 import { runGit } from '../../../base/git/git.ts'
+import { readFoundFile } from '../../../exec/workspace/found-file.ts'
 
 /** The repository around a folder, read from its files: starting git takes longer than most answers may. */
 export interface GitRepository {
@@ -28,13 +29,16 @@ async function readBranch(topLevel: string): Promise<string | null> {
   let gitFolder = entry
   if ((await stat(entry)).isFile()) {
     // A further worktree, or a submodule.
-    const elsewhere = /^gitdir:\s*(.+)$/i.exec((await readFile(entry, 'utf8')).trim())?.[1]
+    const elsewhere = /^gitdir:\s*(.+)$/i.exec(await readLine(entry))?.[1]
     if (!elsewhere) return null
     gitFolder = path.resolve(topLevel, elsewhere)
   }
-  const head = (await readFile(path.join(gitFolder, 'HEAD'), 'utf8')).trim()
-  return /^ref:\s*refs\/heads\/(.+)$/.exec(head)?.[1]?.trim() || 'HEAD'
+  const head = await readLine(path.join(gitFolder, 'HEAD'))
+  return head && (/^ref:\s*refs\/heads\/(.+)$/.exec(head)?.[1]?.trim() || 'HEAD')
 }
+
+/** It may lie anywhere. */
+const readLine = async (file: string) => (await readFoundFile(file, { inside: undefined }))?.toString().trim() ?? ''
 
 export interface GitState {
   /** Undefined when git didn't say it in time. */

@@ -184,13 +184,20 @@ test('rules that programs add outlast a restart; bad ones are refused, and bad f
 test('the rules of a project stay with it, whatever they call themselves', async () => {
   const [folder, workspaceCwd] = [openFolder(), openFolder()]
   mkdirSync(path.join(workspaceCwd, '.vantrel'))
-  writeFileSync(path.join(workspaceCwd, '.vantrel', 'fastpath.json'), JSON.stringify(greeting))
+  const rules = path.join(workspaceCwd, '.vantrel', 'fastpath.json')
+  writeFileSync(rules, JSON.stringify(greeting))
   const router = new TavikFastPathRouter({ folder, workspaceCwd })
   expect(await ask(router, 'Servus')).toBe('mine.servus')
   const own = { ...greeting, id: 'own', matcher: { kind: 'exact_phrases', phrases: ['moin'] } }
   router.registry.registerRule({ ...own, examples: { positive: ['Moin'], negative: ['Moin, fix it'] } })
   const elsewhere = new TavikFastPathRouter({ folder })
   expect([await ask(elsewhere, 'Servus'), await ask(elsewhere, 'Moin')]).toEqual(['Servus', 'own'])
+
+  // Whoever reads it would wait for ever.
+  rmSync(rules)
+  execFileSync('mkfifo', [rules])
+  const { registry } = new TavikFastPathRouter({ folder, workspaceCwd })
+  expect(registry.getQuarantinedPacks()).toMatchObject([{ filePath: rules }])
 })
 
 test.each([')', "'"])('a pasted text of any length holds nobody up, also one of %s', async (sign) => {

@@ -4,6 +4,7 @@ import { Schema } from 'effect'
 import { recordOf } from '#shared/json/fields.ts'
 import { messageOf } from '#shared/text/message-of.ts'
 import { writeFileAtomicSync } from '../../../base/files/atomic-file.ts'
+import { readFoundFileSync } from '../../../exec/workspace/found-file.ts'
 import { qualifyFastPathRules } from './qualify-rules.ts'
 import { FastPathRule, FastPathRulePack } from './rule.ts'
 
@@ -31,8 +32,9 @@ export function loadUserFastPathPacks(places: PackPlaces): LoadedPacks {
   const quarantined: QuarantinedPack[] = []
   for (const filePath of packFiles(places)) {
     try {
-      const read = readPack(filePath)
-      rules.push(...(filePath === packOfWorkspace(places) ? read.map(asUserPack) : read))
+      const isOfWorkspace = filePath === packOfWorkspace(places)
+      const read = readPack(isOfWorkspace ? readOfWorkspace(filePath, places) : readFileSync(filePath, 'utf8'))
+      rules.push(...(isOfWorkspace ? read.map(asUserPack) : read))
       loadedFiles.push(filePath)
     } catch (error) {
       quarantined.push({ filePath, reason: messageOf(error) })
@@ -62,11 +64,17 @@ function namesIn(folder: string): readonly string[] {
   }
 }
 
+function readOfWorkspace(file: string, { workspaceCwd }: PackPlaces): string {
+  const content = readFoundFileSync(file, { inside: workspaceCwd })
+  if (!content) throw new Error('No regular file of the project.')
+  return content.toString()
+}
+
 const decodePack = Schema.decodeUnknownSync(FastPathRulePack)
 export const decodeFastPathRule = Schema.decodeUnknownSync(FastPathRule)
 
-function readPack(file: string): readonly FastPathRule[] {
-  const content: unknown = JSON.parse(readFileSync(file, 'utf8'))
+function readPack(text: string): readonly FastPathRule[] {
+  const content: unknown = JSON.parse(text)
   const rules = Array.isArray(recordOf(content)?.rules) ? decodePack(content).rules : [decodeFastPathRule(content)]
   const { failures } = qualifyFastPathRules(rules)
   if (failures.length > 0) throw new Error(`anti_hijack_failed: ${failures.slice(0, 3).join('; ')}`)

@@ -3,6 +3,7 @@ import { homedir } from 'node:os'
 import path from 'node:path'
 import type { DiscoveredMcpServer, McpServerSource } from '#shared/contracts/mcp-connector.ts'
 import { recordOf } from '#shared/json/fields.ts'
+import { readFoundFileSync } from '../../../exec/workspace/found-file.ts'
 import { parseCodexMcpToml } from './codex-toml.ts'
 import { parseJsonc } from './jsonc.ts'
 import { readServers, readServersAndProjects, type ServerDefinition } from './server-definition.ts'
@@ -33,7 +34,7 @@ export function discoverMcpConfigServers(places: AgentPlaces = {}): Omit<Discove
   for (const { agent, filePath, read, workspace } of candidates(places, home, open)) {
     if (seen.has(filePath)) continue
     seen.add(filePath)
-    for (const { project, ...written } of readFile(filePath, (text) => read(fillIn(text)))) {
+    for (const { project, ...written } of readFile(filePath, (text) => read(fillIn(text)), workspace)) {
       const definition = withFullPaths(written, project ?? workspace)
       const key = discoveredServerKey(definition)
       const known = found.get(key)
@@ -120,9 +121,12 @@ function candidates({ geminiHome, env = process.env }: AgentPlaces, home: string
   ]
 }
 
-function readFile<Found>(file: string, read: (text: string) => readonly Found[]): readonly Found[] {
+/** The person's own files may be links to anywhere, those of a project may not. */
+function readFile<Found>(file: string, read: (text: string) => readonly Found[], workspace?: string): readonly Found[] {
   try {
-    return statSync(file).isFile() ? read(readFileSync(file, 'utf8')) : []
+    if (workspace === undefined) return statSync(file).isFile() ? read(readFileSync(file, 'utf8')) : []
+    const text = readFoundFileSync(file, { inside: workspace })
+    return text ? read(text.toString()) : []
   } catch {
     return []
   }

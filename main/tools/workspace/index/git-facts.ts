@@ -1,7 +1,8 @@
-import { readFileSync, realpathSync, statSync } from 'node:fs'
+import { realpathSync, statSync } from 'node:fs'
 import path from 'node:path'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { runGitSync } from '../../../base/git/run-git-sync.ts'
+import { readFoundFileSync } from '../../../exec/workspace/found-file.ts'
 
 const mebibyte = 1024 * 1024
 
@@ -25,10 +26,10 @@ export function detectGitLayout(root: string): GitLayout | undefined {
   }
 }
 
-/** The folder that a file names. */
+/** The folder that a file names. Both may lie anywhere. */
 function readPointer(file: string, base: string, form = /^(.*)$/s): string | undefined {
-  if (!statSync(file, { throwIfNoEntry: false })?.isFile()) return
-  const named = form.exec(readFileSync(file, 'utf8').trim())?.[1]?.trim()
+  const text = readFoundFileSync(file, { inside: undefined })?.toString().trim()
+  const named = text && form.exec(text)?.[1]?.trim()
   return named ? realpathSync(path.resolve(base, named)) : undefined
 }
 

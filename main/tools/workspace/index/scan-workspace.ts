@@ -1,6 +1,7 @@
-import { type Dirent, existsSync, readdirSync, readFileSync, statSync } from 'node:fs'
+import { type Dirent, existsSync, readdirSync, statSync } from 'node:fs'
 import path from 'node:path'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
+import { readFoundFileSync } from '../../../exec/workspace/found-file.ts'
 import { type IgnoreLayer, isIgnoredByPatterns, parseGitignore } from './ignore-rules.ts'
 
 const skippedFolders = new Set([
@@ -43,18 +44,20 @@ export function scanWorkspace(root: string, gitDir: string | undefined, isTracke
     }
   }
   const exclude = gitDir && path.join(gitDir, 'info', 'exclude')
-  walk('', exclude && existsSync(exclude) ? readRules(exclude, '') : [])
+  walk('', exclude && existsSync(exclude) ? readRules(exclude, '', undefined) : [])
   return { folders, files } satisfies ScannedWorkspace
 }
 
 const rulesOf = (entries: readonly Dirent[], place: string, folder: string): readonly IgnoreLayer[] =>
   entries.some((entry) => entry.name === '.gitignore' && entry.isFile())
-    ? readRules(path.join(place, '.gitignore'), folder)
+    ? readRules(path.join(place, '.gitignore'), folder, place)
     : []
 
-function readRules(file: string, base: string): readonly IgnoreLayer[] {
+function readRules(file: string, base: string, inside: string | undefined): readonly IgnoreLayer[] {
   try {
-    return [parseGitignore(readFileSync(file, 'utf8'), base)]
+    const text = readFoundFileSync(file, { inside })
+    if (!text) throw new Error(`${file} can't be read.`)
+    return [parseGitignore(text.toString(), base)]
   } catch (error) {
     logNonFatalError('workspaceIndex', error)
     return []

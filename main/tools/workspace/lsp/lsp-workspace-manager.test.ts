@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
@@ -74,6 +75,18 @@ test('answers follow what is written past the program', async () => {
   await manager.dispose()
   expect(manager.activeServiceCount).toBe(0)
   expect(await errors()).toEqual(['tea.ts TS2345'])
+})
+
+test('settings that are a named pipe hold up nobody', async () => {
+  const { manager, root, write } = workspace({
+    'tea.ts': shop['tea.ts'],
+    'inner/tsconfig.json': '{ "extends": "../base.json" }',
+  })
+  write('inner/milk.ts', 'export const milk = 1\n')
+  execFileSync('mkfifo', ['tsconfig.json', 'base.json'], { cwd: root })
+  for (const filePath of ['tea.ts', 'inner/milk.ts']) {
+    expect((await manager.symbols(root, { filePath })).symbols).not.toEqual([])
+  }
 })
 
 test('Vesk is checked without its checker, and by it when it finds something', async () => {

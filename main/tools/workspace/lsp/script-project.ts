@@ -145,8 +145,10 @@ function listProject(root: string): Listing {
 }
 
 function readConfiguration(file: string): ts.ParsedCommandLine | undefined {
-  const { config, error } = ts.readConfigFile(file, ts.sys.readFile)
-  return error ? undefined : ts.parseJsonConfigFileContent(config, ts.sys, path.dirname(file))
+  // A named pipe would hold this thread for ever.
+  const readFile = (name: string) => (isSound(name) ? ts.sys.readFile(name) : undefined)
+  const { config, error } = ts.readConfigFile(file, readFile)
+  return error ? undefined : ts.parseJsonConfigFileContent(config, { ...ts.sys, readFile }, path.dirname(file))
 }
 
 function isSound(file: string): boolean {
