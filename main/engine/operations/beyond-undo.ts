@@ -1,7 +1,7 @@
 import { homedir } from 'node:os'
 import path from 'node:path'
 import type { AssistantPart, EngineSessionMessage } from '#platform/engine/index.ts'
-import { textOf } from '#shared/json/fields.ts'
+import { type JsonRecord, recordOf, textOf } from '#shared/json/fields.ts'
 import { makeGiveWay } from '../../base/give-way.ts'
 import { effectsOfCommand } from '../../exec/effects/effects-of-command.ts'
 import type { CallEffect } from '../../exec/effects/judged-effect.ts'
@@ -36,7 +36,9 @@ export async function doneBeyondUndo(
   const reachesOut = (command: string, cwd: string) =>
     isInContainer
       ? mayChangeThings(command)
-      : effectsOfCommand(command, cwd, places).some(({ effect }) => farEffects.includes(effect))
+      : effectsOfCommand(command, cwd, places).some(
+          ({ deletesBranches, effect, isInDatabase }) => deletesBranches || isInDatabase || farEffects.includes(effect),
+        )
   const giveWay = makeGiveWay()
   const done: string[] = []
   for (const { name, state } of calls) {
@@ -44,13 +46,40 @@ export async function doneBeyondUndo(
     if (state.status === 'streaming' || (state.status === 'error' && toolCallEnd(state).isRefused)) continue
     const { command } = describeToolCall(name, state.input)
     if (name === 'shell') {
-      if (reachesOut(command, path.resolve(folder, textOf(state.input.workdir) ?? '.'))) done.push(command)
+      const hasMovedGit = 'metadata' in state && state.metadata?.hasMovedGit === true
+      if (hasMovedGit || reachesOut(command, path.resolve(folder, textOf(state.input.workdir) ?? '.')))
+        done.push(command)
       continue
     }
-    // What another agent changes in the project itself, nobody keeps.
-    const isOther = name === 'delegate_agent' && state.input.mode === 'in_place'
+    const call = throughGateway(name, state.input)
+    const remembered = state.status === 'completed' && rememberedBy(call)
     const isOfServer = 'metadata' in state && state.metadata?.mayChange === true
-    if (isOther || isOfServer) done.push(command.split('\n', 1)[0]!)
+    if (remembered) done.push(remembered)
+    else if (worksInProject(call) || isOfServer) done.push(command.split('\n', 1)[0]!)
   }
   return done
+}
+
+interface Call {
+  readonly tool: string
+  readonly input: JsonRecord
+}
+
+/** The gateway names in its arguments what it calls. */
+const throughGateway = (tool: string, input: JsonRecord): Call =>
+  tool === 'call_dynamic_tool'
+    ? { tool: textOf(input.toolName) ?? '', input: recordOf(input.arguments) ?? {} }
+    : { tool, input }
+
+/** All chats are told of it from then on. */
+const rememberedBy = ({ tool, input }: Call): string | undefined =>
+  /^memory_(?:remember|revise|forget)$/.test(tool) && input.scope !== 'session'
+    ? `what it remembers of "${textOf(input.key) ?? ''}"`
+    : undefined
+
+/** What another agent changes in the project itself, nobody keeps. */
+function worksInProject({ tool, input }: Call): boolean {
+  if (tool === 'delegate_agent') return input.mode === 'in_place'
+  const isPlanning = [input.executionMode, input.permissionMode].includes('plan')
+  return /(?:^|_)delegate_(?:antigravity|claude)$/.test(tool) && !input.worktree && !isPlanning
 }

@@ -1,13 +1,17 @@
+import { execFileSync } from 'node:child_process'
 import { lstat, readdir, rename, rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import { touchedSince } from './changed-since.ts'
+import { movedByGit, touchedSince } from './changed-since.ts'
 import { project } from './project.fixture.ts'
-import type { UnsavedFiles } from './unsaved-files.ts'
+import { type UnsavedFiles, unsavedFiles } from './unsaved-files.ts'
 
 // On a busy machine a look may take longer than a command waits for it.
 beforeAll(() => void vi.useFakeTimers({ toFake: ['setTimeout'] }))
 afterAll(() => void vi.useRealTimers())
+
+const [, major = '', minor = ''] = /(\d+)\.(\d+)/.exec(execFileSync('git', ['--version'], { encoding: 'utf8' })) ?? []
+const tellsOfStashes = Number(major) > 2 || Number(minor) >= 35
 
 test('what a command has changed is compared with the commit from before it', async () => {
   const { findAfter, folder, git, write } = await project()
@@ -63,6 +67,40 @@ test('files of a commit that was dropped come from there, and none of one that h
   expect(await findAfter(() => git('checkout', '-q', '--detach', 'HEAD@{1}'))).toEqual({})
 })
 
+test('what git has put there is told from what a command writes', async () => {
+  const { folder, git, write } = await project()
+  const names = ['a.txt', 'b.txt', 'c.txt']
+  const writeAll = (text: string) => write(Object.fromEntries(names.map((name) => [name, text])))
+  const movedBy = async (change: () => unknown) => {
+    const before = await unsavedFiles(folder)
+    await change()
+    const { hasMoved, isOfGit } = await movedByGit(before, await unsavedFiles(folder))
+    return [hasMoved, ...names.filter((name) => isOfGit(path.join(folder, name)))]
+  }
+  await write({ 'a.txt': '1' })
+  git('init', '-q')
+  expect(await movedBy(() => git('add', '.'))).toEqual([false])
+  expect(await movedBy(() => git('commit', '-qm', 'first'))).toEqual([true])
+  git('checkout', '-qb', 'theirs')
+  await writeAll('2')
+  git('add', 'b.txt')
+  git('commit', '-qm', 'second')
+  await rm(path.join(folder, 'c.txt'))
+  git('checkout', '-qf', '-')
+  expect(await movedBy(() => writeAll('3'))).toEqual([false])
+  await rm(path.join(folder, 'b.txt'))
+  expect(await movedBy(() => git('merge', '-q', 'theirs'))).toEqual([true, 'b.txt'])
+  // By now only `a.txt` is changed, and `c.txt` new.
+  if (tellsOfStashes) {
+    expect(await movedBy(() => git('stash'))).toEqual([true, 'a.txt'])
+    expect(await movedBy(() => git('stash', 'pop'))).toEqual([true, ...names])
+  }
+  const bare = ['--git-dir=.dotfiles', '--work-tree=.']
+  git('init', '-q', '--bare', '.dotfiles')
+  expect(await movedBy(() => git(...bare, 'add', 'a.txt'))).toEqual([false])
+  expect(await movedBy(() => git(...bare, 'commit', '-qm', 'first'))).toEqual([true])
+})
+
 test('where git no longer answers, nothing counts as new', async () => {
   const { findAfter, folder, git, write } = await project()
   await write({ 'a.txt': '1' })
@@ -108,7 +146,16 @@ test('what was touched where there is too much to compare is told by its time', 
   await rm(at('lib/c.txt'))
   await write({ 'tmp/e.txt': '2' })
   const touched = async (before: Partial<UnsavedFiles>) => {
-    const look = { folder, files: new Map(), heads: new Map(), isWhole: false, leftOut: [], ...before }
+    const look = {
+      folder,
+      files: new Map(),
+      heads: new Map(),
+      isWhole: false,
+      joined: new Map(),
+      joinedCommits: new Map(),
+      leftOut: [],
+      ...before,
+    }
     return (await touchedSince(look, moment)).map((file) => [path.relative(folder, file.path), file.before])
   }
   const all = [
@@ -116,7 +163,7 @@ test('what was touched where there is too much to compare is told by its time', 
     [path.join('old', 'c.txt'), 'not covered'],
   ]
   expect((await touched({})).toSorted()).toEqual(all)
-  const heads = new Map([[folder, { branch: 'main', commit: '' }]])
+  const heads = new Map([[folder, { branch: 'main', commit: '', stashes: 0 }]])
   expect(await touched({ heads, leftOut: ['lib', 'still', 'old'].map(at) })).toEqual([['lib', 'not covered']])
   expect(await touched({ isWhole: true })).toEqual([])
 })

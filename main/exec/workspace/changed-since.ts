@@ -1,10 +1,12 @@
 import { lstat } from 'node:fs/promises'
 import path from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
 import { type FormerFile, lookAtFiles, slashed } from '#platform/engine/index.ts'
 import { runGit } from '../../base/git/git.ts'
 import { contentsIn } from './committed-files.ts'
 import { entriesBelow } from './entries-below.ts'
 import type { Entry, Head } from './git-entries.ts'
+import { isHistory } from './joined-files.ts'
 import { isMadeAnew, madeAnew } from './made-anew.ts'
 import { isInside } from './paths.ts'
 import { goneUnreadable } from './unreadable-names.ts'
@@ -29,7 +31,8 @@ export async function changedSince(before: UnsavedFiles, now: UnsavedFiles): Pro
   })
   const unseen = [...before.leftOut, ...before.heads.keys()]
   const areThere = await Promise.all(unseen.map(isThere))
-  const gone = unseen.filter((folder, index) => !areThere[index] && !isMadeAnew(folder, before.folder))
+  const isLoss = (folder: string) => before.joined.has(folder) || !isMadeAnew(folder, before.folder)
+  const gone = unseen.filter((folder, index) => !areThere[index] && isLoss(folder))
   const lost = [...gone, ...(await goneUnreadable(before.files.keys()))]
   return [...(await Promise.all(found)).flat(), ...lost.map(uncovered)]
 }
@@ -53,7 +56,7 @@ export async function touchedSince(before: UnsavedFiles, moment: number): Promis
     for await (const entry of entriesBelow(place)) {
       if (entries.length >= mostListed || isLate()) break
       const place = slashed(path.join(entry.parentPath, entry.name))
-      const isKnown = madeAnew.test(entry.name) || before.files.has(place)
+      const isKnown = madeAnew.test(entry.name) || isHistory(entry.name) || before.files.has(place)
       if (!isKnown) entries.push({ path: place, isFolder: entry.isDirectory() })
     }
   }
@@ -73,6 +76,53 @@ const isThere = (file: string) =>
     () => true,
     () => false,
   )
+
+/** What git has done during a command. */
+export interface GitMoves {
+  /** It stands elsewhere: at another commit or branch, or with other stashes. */
+  readonly hasMoved: boolean
+  /** Git has put the file there. */
+  readonly isOfGit: (file: string) => boolean
+}
+
+/** Compares where repositories stand: a script may call git, too. */
+export async function movedByGit(before: UnsavedFiles, now: UnsavedFiles): Promise<GitMoves> {
+  const filesOf = async (root: string, former: Head, head: Head): Promise<ReadonlySet<string> | 'any'> => {
+    const between = await filesBetween(root, former, head)
+    // Git doesn't tell what was in a stash that is gone.
+    if (!between || head.stashes < former.stashes) return 'any'
+    const putAway = [...before.files.keys()].filter((file) => isInside(root, file) && !now.files.has(file))
+    return new Set([...between, ...(head.stashes > former.stashes ? putAway : [])])
+  }
+  const known = [...now.heads].flatMap(([root, head]) => {
+    const former = before.heads.get(root)
+    return former ? { root, former, head } : []
+  })
+  const found = known.map(async ({ root, former, head }) => [root, await filesOf(root, former, head)] as const)
+  const files = new Map(await Promise.all(found))
+  const roots = [...files.keys()].toSorted((a, b) => b.length - a.length)
+  // Without an answer in time, nobody knows where it stood.
+  const isNew = (root: string) => before.isWhole && !before.heads.has(root) && !isMadeAnew(root, now.folder)
+  const hasNewCommit = ([folder, commit]: [string, string]) => commit !== (before.joinedCommits.get(folder) ?? commit)
+  return {
+    hasMoved:
+      known.some(({ former, head }) => !isDeepStrictEqual(former, head)) ||
+      [...now.heads.keys()].some(isNew) ||
+      [...now.joinedCommits].some(hasNewCommit),
+    isOfGit(file) {
+      const moved = files.get(roots.find((root) => isInside(root, file)) ?? '')
+      return moved === 'any' || moved?.has(file) === true
+    },
+  }
+}
+
+/** Those in which two commits differ. Nothing when git can't tell. */
+async function filesBetween(root: string, { commit }: Head, now: Head): Promise<readonly string[] | undefined> {
+  if (commit === now.commit || !commit || !now.commit) return []
+  const question = ['diff-tree', '-r', '--no-renames', '--name-only', '-z', commit, now.commit]
+  const { ok, stdout } = await runGit(root, question)
+  return ok ? stdout.split('\0').map((name) => `${root}/${name}`) : undefined
+}
 
 /** After `git reset HEAD~1`, no branch leads to the former commit any more: files that differ from it. */
 async function droppedFiles(root: string, { branch, commit }: Head, now: Head | undefined): Promise<readonly Entry[]> {

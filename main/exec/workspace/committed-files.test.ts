@@ -17,4 +17,5 @@ test('tells what the newest commit has of files, with the line ends of the folde
   git('commit', '-qm', 'First')
   await rm(path.join(folder, 'gone'), { recursive: true })
   expect(await ask()).toMatchObject([{ data: Buffer.from('one\r\n') }, { data: Buffer.from('two\r\n') }])
+  expect(await committedFiles([path.join(folder, 'gone')])).toEqual([])
 })

@@ -62,7 +62,7 @@ async function blobsIn(root: string, commit: string, files: readonly Entry[]): P
   const names = files.map(([file]) => nameIn(root, file))
   const objects = names.map((name) => `${commit}:${name}\n`)
   const [sizes, filters] = await Promise.all([
-    ask(root, ['cat-file', '--batch-check=%(objectname) %(objectsize)'], objects),
+    ask(root, ['cat-file', '--batch-check=%(objecttype) %(objectname) %(objectsize)'], objects),
     ask(
       root,
       ['check-attr', '-z', '--stdin', 'filter'],
@@ -74,8 +74,9 @@ async function blobsIn(root: string, commit: string, files: readonly Entry[]): P
   const filterOf = filters.stdout.split('\0').filter((_, index) => index % 3 === 2)
   return files.flatMap(([file, mode], index): Blob | [] => {
     const answer = answers[index] ?? ''
-    if (answer.endsWith(' missing')) return []
-    const [, id = '', size = 0] = /^([0-9a-f]{40,64}) (\d+)$/.exec(answer) ?? []
+    // Also where the commit has a folder.
+    if (/ missing$|^tree /.test(answer)) return []
+    const [, id = '', size = 0] = /^blob ([0-9a-f]{40,64}) (\d+)$/.exec(answer) ?? []
     const isPlain = id !== '' && /^un(?:specified|set)$/.test(filterOf[index] ?? '') && !mode.startsWith('12')
     return { file, mode, id, size: Number(size), isPlain }
   })

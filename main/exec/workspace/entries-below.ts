@@ -1,15 +1,17 @@
 import type { Dirent } from 'node:fs'
 import { opendir } from 'node:fs/promises'
 import path from 'node:path'
+import { isHistory } from './joined-files.ts'
 import { madeAnew } from './made-anew.ts'
 
-/** All that lies in a folder and in those within, but not in such as programs make anew. */
+/** All that lies in a folder and in those within, but not in histories and in such as programs make anew. */
 export async function* entriesBelow(folder: string): AsyncGenerator<Dirent> {
   const inner: string[] = []
   // What nobody may look into, no command empties.
   const entries = await opendir(folder, { bufferSize: 500 }).catch(() => [])
   for await (const entry of entries) {
-    if (entry.isDirectory() && !madeAnew.test(entry.name)) inner.push(path.join(folder, entry.name))
+    const isLookedInto = entry.isDirectory() && !madeAnew.test(entry.name) && !isHistory(entry.name)
+    if (isLookedInto) inner.push(path.join(folder, entry.name))
     yield entry
   }
   for (const each of inner) yield* entriesBelow(each)

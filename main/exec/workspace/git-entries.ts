@@ -1,7 +1,7 @@
-import { readFile } from 'node:fs/promises'
 import { slashed } from '#platform/engine/tools/resolve-links.ts'
 import { runGit } from '../../base/git/git.ts'
 import { detectGitLayout } from '../sandbox/git-layout.ts'
+import { readFoundFile } from './found-file.ts'
 import { indexToWrite } from './index-copy.ts'
 
 /** What git says of files and of folders, which end in `/`. */
@@ -12,6 +12,8 @@ export interface Head {
   /** Empty before the first one. */
   readonly commit: string
   readonly branch: string
+  /** How many there are. Git tells it from 2.35 on. */
+  readonly stashes: number
 }
 
 /** Where in an entry its kind and its file stand, by its first letter; of a conflict, the own side counts. */
@@ -29,16 +31,22 @@ export async function statusOf(folder: string, names: readonly string[], timeout
   const layout = await detectGitLayout(folder)
   if (layout.kind === 'non_git') return
   const root = slashed(layout.repoRoot)
-  const index = await indexToWrite(layout.gitDir)
-  const question = ['--porcelain=v2', '--branch', '-z', '--no-renames', '--ignored', '--untracked-files=normal', '--']
+  // Without a copy, as on a full disk, git only takes longer.
+  const index = await indexToWrite(layout).catch(() => undefined)
+  const kinds = ['--no-renames', '--ignored', '--untracked-files=normal']
+  const question = ['--porcelain=v2', '--branch', '--show-stash', '-z', ...kinds, '--']
   const { ok, stdout } = await runGit(folder, ['status', ...question, ...names], {
     timeoutMs,
-    ...(index && { env: { GIT_INDEX_FILE: index, GIT_OPTIONAL_LOCKS: '1' } }),
+    env: index ? { GIT_INDEX_FILE: index, GIT_OPTIONAL_LOCKS: '1' } : { GIT_OPTIONAL_LOCKS: '0' },
   })
   if (!ok) return
   const lines = stdout.split('\0')
   const headerOf = (pattern: RegExp) => lines.flatMap((line) => pattern.exec(line)?.[1] ?? [])[0] ?? ''
-  const head: Head = { commit: headerOf(/^# branch\.oid (\w+)$/), branch: headerOf(/^# branch\.head (.*)$/) }
+  const head: Head = {
+    commit: headerOf(/^# branch\.oid (\w+)$/),
+    branch: headerOf(/^# branch\.head (.*)$/),
+    stashes: Number(headerOf(/^# stash (\d+)$/)),
+  }
   const entries = lines.flatMap((line): Entry[] => {
     const fields = line.split(' ')
     const [kind, file] = entryFields[fields[0]!] ?? []
@@ -49,6 +57,6 @@ export async function statusOf(folder: string, names: readonly string[], timeout
 }
 
 export async function submodulesIn(root: string): Promise<readonly string[]> {
-  const settings = await readFile(`${root}/.gitmodules`, 'utf8').catch(() => '')
+  const settings = (await readFoundFile(`${root}/.gitmodules`, { inside: root }))?.toString() ?? ''
   return [...settings.matchAll(/^\s*path\s*=\s*(.+?)\s*$/gm)].map(([, name]) => `${root}/${name}`)
 }

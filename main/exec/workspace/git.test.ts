@@ -73,10 +73,12 @@ test('lists what has changed, as it is called from the working folder', async ()
   ])
   expect(status.files.at(-1)?.isDirectory).toBe(true)
   expect(await readGitStatus(root)).toMatchObject({ isGitRepo: false, branch: '', files: [] })
-  // No argument of git can leave out a filter with such a name.
-  await git('config', 'filter.a=b.clean', 'touch a')
-  const refusal = 'The repository names a filter that git would run.'
+  const index = path.join(repository, '.git/index')
+  renameSync(index, `${index}-2`)
+  writeFileSync(index, 'broken')
+  const refusal = expect.stringContaining('index file')
   expect(await readGitStatus(repository)).toMatchObject({ isGitRepo: false, refusal, files: [] })
+  renameSync(`${index}-2`, index)
 })
 
 test('shows how a file has changed', async () => {

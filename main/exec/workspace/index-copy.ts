@@ -1,40 +1,81 @@
-import { mkdtempSync, rmSync } from 'node:fs'
-import { copyFile, rm, stat, utimes } from 'node:fs/promises'
+import { rmSync } from 'node:fs'
+import { copyFile, mkdtemp, readdir, rm, stat, utimes } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
+import { runGit } from '../../base/git/git.ts'
+
+interface Repository {
+  readonly repoRoot: string
+  /** Holds the index. */
+  readonly gitDir: string
+}
 
 let folder: string | undefined
 let count = 0
 /** The copies that were made, by their repositories' own folders. */
-const copies = new Map<string, { readonly file: string; readonly mark: string }>()
+const copies = new Map<string, { readonly mark: string; readonly file: Promise<string> }>()
 
 /**
  * A copy of a repository's index, for git to write to when it only looks. After a clone it has read no file yet, and would
- * read all of them at each look. Nothing when there is no index.
+ * read all of them at each look. It also shows the files that somebody has hidden from git. Nothing when there is no index.
  */
-export async function indexToWrite(gitDir: string): Promise<string | undefined> {
+export async function indexToWrite({ gitDir, repoRoot }: Repository): Promise<string | undefined> {
   const original = path.join(gitDir, 'index')
   const stats = await stat(original).catch(() => undefined)
   if (!stats) return
   const mark = `${stats.ino} ${stats.size} ${stats.mtimeMs}`
   const known = copies.get(gitDir)
-  if (known?.mark === mark) return known.file
-  // Somebody may be reading the old one.
-  const file = path.join(ownFolder(), String(++count))
+  // Systems delete temporary files that nobody has used for days.
+  if (known?.mark === mark && (await known.file.then(isThere, () => false))) return known.file
+  // Another look may have begun one meanwhile.
+  if (copies.get(gitDir) === known) {
+    copies.set(gitDir, { mark, file: makeCopy(original, repoRoot) })
+    // Somebody may be reading the old one, so it isn't written anew.
+    void known?.file.then((old) => rm(old, { force: true })).catch(() => {})
+  }
+  return copies.get(gitDir)!.file
+}
+
+async function makeCopy(original: string, root: string): Promise<string> {
+  const file = path.join(await ownFolder(), String(++count))
   await copyIndex(original, file)
-  copies.set(gitDir, { file, mark })
-  if (known) await rm(known.file, { force: true })
+  await showHidden(root, file)
   return file
 }
 
 /** It goes with the program. */
-function ownFolder(): string {
-  if (!folder) {
-    const made = mkdtempSync(path.join(tmpdir(), 'vantrel-index-'))
-    process.once('exit', () => rmSync(made, { recursive: true, force: true }))
-    folder = made
+async function ownFolder(): Promise<string> {
+  if (folder && (await isThere(folder))) return folder
+  const made = await mkdtemp(path.join(tmpdir(), 'vantrel-index-'))
+  process.once('exit', () => rmSync(made, { recursive: true, force: true }))
+  folder = made
+  return made
+}
+
+const isThere = (file: string) =>
+  stat(file).then(
+    () => true,
+    () => false,
+  )
+
+/**
+ * People keep settings of their own in files that git has, and tell it to overlook them. In this copy of the index it sees
+ * them again. Sparse checkouts mark in the same way what isn't there: that stays hidden.
+ */
+async function showHidden(root: string, index: string): Promise<void> {
+  const env = { GIT_INDEX_FILE: index }
+  const { stdout } = await runGit(root, ['ls-files', '-v', '-z'], { env })
+  // `S` by `--skip-worktree`; by `--assume-unchanged` the letter is a small one.
+  const hidden = [...stdout.matchAll(/(?<![^\0])[a-zS] ([^\0]+)/g)].map(([, name = '']) => name)
+  const found = [...Map.groupBy(hidden, path.posix.dirname)].map(async ([place, names]) => {
+    const entries = new Set(await readdir(path.join(root, place)).catch(() => []))
+    return names.filter((name) => entries.has(path.posix.basename(name)))
+  })
+  const input = (await Promise.all(found)).flat().join('\0')
+  if (!input) return
+  for (const mark of ['--no-assume-unchanged', '--no-skip-worktree']) {
+    await runGit(root, ['update-index', mark, '-z', '--stdin'], { env, input })
   }
-  return folder
 }
 
 /**

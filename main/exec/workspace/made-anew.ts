@@ -2,14 +2,18 @@ import path from 'node:path'
 import { slashed } from '#platform/engine/tools/resolve-links.ts'
 import { isInside } from './paths.ts'
 
-/** Names of what programs make anew, so that it is no loss. */
+/** Names of what programs make anew, so that it is no loss. A history of commits isn't, though it is hidden, too. */
 export const madeAnew =
-  /(?:^|\/)(?:node_modules|dist|build|out|target|coverage|te?mp|logs?|venv|__pycache__|\.(?!env)[^/]+)(?:\/|$)|\.(?:log|tmp|pyc|o|map|tsbuildinfo)$/
+  /(?:^|\/)(?:node_modules|dist|build|out|target|coverage|te?mp|logs?|venv|__pycache__|\.(?!env|(?:git|hg|jj|svn)(?:\/|$))[^/]+)(?:\/|$)|\.(?:log|tmp|pyc|o|map|tsbuildinfo)$/
 /** Only programs write there, with git and without. */
 const caches = /(?:^|\/)(?:node_modules|__pycache__|\.\w*cache)\//
 
 export const isMadeAnew = (file: string, project: string): boolean =>
   file !== project && madeAnew.test(nameIn(project, file))
+
+/** Of it, what only programs write: builds and logs. People keep settings of their own in `.vscode` and the like. */
+export const isOutput = (file: string, project: string): boolean =>
+  isCached(file, project) || (isMadeAnew(file, project) && !/(?:^|\/)\./.test(nameIn(project, file)))
 
 export const isCached = (file: string, project: string): boolean => caches.test(nameIn(project, file))
 

@@ -7,6 +7,9 @@ import { slashed } from '#platform/engine/index.ts'
 import { changedSince } from './changed-since.ts'
 import { unsavedFiles } from './unsaved-files.ts'
 
+/** On a busy machine git may take longer than a command waits for it. */
+const patienceMs = 60_000
+
 /** A folder that goes with the test, and what can be seen and done there. */
 export async function project() {
   const folder = await realpath(await mkdtemp(path.join(tmpdir(), 'vantrel-unsaved-')))
@@ -19,18 +22,18 @@ export async function project() {
   }
   const git = (...args: string[]) => {
     const settings = ['-c', 'user.name=A', '-c', 'user.email=a@b.example', '-c', 'protocol.file.allow=always']
-    execFileSync('git', [...settings, ...args], { cwd: folder, stdio: 'pipe' })
+    return execFileSync('git', [...settings, ...args], { cwd: folder, stdio: 'pipe', encoding: 'utf8' })
   }
   const look = async () => {
-    const { files, isWhole, leftOut } = await unsavedFiles(folder)
+    const { files, isWhole, leftOut } = await unsavedFiles(folder, patienceMs)
     const seen = (file: string) => slashed(path.relative(folder, file))
     return { isWhole, leftOut: leftOut.map(seen), files: [...files].map(([file, kind]) => `${kind} ${seen(file)}`) }
   }
   /** What has changed since, with what it held before. */
   const findAfter = async (change: () => unknown) => {
-    const before = await unsavedFiles(folder)
+    const before = await unsavedFiles(folder, patienceMs)
     await change()
-    const found = await changedSince(before, await unsavedFiles(folder))
+    const found = await changedSince(before, await unsavedFiles(folder, patienceMs))
     return Object.fromEntries(
       found.map((file) => [
         slashed(path.relative(folder, file.path)),

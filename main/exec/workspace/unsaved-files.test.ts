@@ -1,6 +1,7 @@
 import { rename, rm, symlink } from 'node:fs/promises'
 import path from 'node:path'
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
+import { indexToWrite } from './index-copy.ts'
 import { many, project } from './project.fixture.ts'
 
 // On a busy machine a look may take longer than a command waits for it.
@@ -66,4 +67,64 @@ test('a submodule is looked at, too, and a new clone stays whole', async () => {
   await rename(path.join(folder, 'clone'), path.join(folder, 'origin/clone'))
   await symlink('nowhere', path.join(folder, 'link'))
   expect(await look()).toMatchObject({ isWhole: false, leftOut: ['origin/clone'] })
+})
+
+test('histories and databases are left out as a whole, and all else counts as complete', async () => {
+  const { findAfter, folder, git, look, write } = await project()
+  await write({ 'a.txt': '1', '.hg/store/a': '', 'data/pg/PG_VERSION': '16', 'data/pg/base/1': '', 'data/list': '' })
+  git('init', '-q', '--bare', '.dotfiles')
+  const leftOut = ['.dotfiles', '.hg', 'data/pg']
+  const files = ['? a.txt', '? data/list']
+  const seen = async () => {
+    const found = await look()
+    return { ...found, files: found.files.toSorted(), leftOut: found.leftOut.toSorted() }
+  }
+  expect(await seen()).toEqual({ isWhole: true, leftOut, files })
+  git('init', '-q')
+  expect(await seen()).toEqual({ isWhole: true, leftOut, files })
+  // Git lists what lies beside a file that it has one by one.
+  await write({ 'data/pg/.keep': '' })
+  git('add', '-f', 'data/pg/.keep')
+  git('commit', '-qm', 'first')
+  expect(await seen()).toEqual({ isWhole: true, leftOut, files })
+  const change = async () => {
+    await write({ 'data/pg/base/2': '', 'new.txt': '' })
+    await rm(path.join(folder, '.dotfiles'), { recursive: true })
+  }
+  expect(await findAfter(change)).toEqual({ 'new.txt': 'new', '.dotfiles': 'not covered' })
+})
+
+test('git sees settings that were hidden from it, and misses nothing that a sparse checkout leaves out', async () => {
+  const { folder, git, look, write } = await project()
+  const names = ['assumed', 'deep/skipped', 'gone', 'plain', 'same']
+  await write(Object.fromEntries(names.map((name) => [name, '1'])))
+  git('init', '-q')
+  git('add', '.')
+  git('commit', '-qm', 'first')
+  git('update-index', '--assume-unchanged', 'assumed', 'same')
+  git('update-index', '--skip-worktree', 'deep/skipped', 'gone')
+  await write({ assumed: '2', 'deep/skipped': '2' })
+  await rm(path.join(folder, 'gone'))
+  expect((await look()).files).toEqual(['100644 assumed', '100644 deep/skipped'])
+  // For the person, nothing has changed.
+  expect(git('status', '--porcelain')).toBe('')
+})
+
+test('a look goes on after the system has tidied up, and where there is no room for a copy of the index', async () => {
+  const { folder, git, look, write } = await project()
+  await write({ 'a.txt': '1' })
+  git('init', '-q')
+  git('add', '.')
+  git('commit', '-qm', 'first')
+  await write({ 'a.txt': '2' })
+  const tidyUp = async () => {
+    const index = await indexToWrite({ repoRoot: folder, gitDir: path.join(folder, '.git') })
+    await rm(path.dirname(index!), { recursive: true })
+  }
+  await tidyUp()
+  expect((await look()).files).toEqual(['100644 a.txt'])
+  await tidyUp()
+  vi.stubEnv('TMPDIR', path.join(folder, 'none'))
+  onTestFinished(() => void vi.unstubAllEnvs())
+  expect((await look()).files).toEqual(['100644 a.txt'])
 })

@@ -1,7 +1,9 @@
 import { lstat, opendir } from 'node:fs/promises'
 import path from 'node:path'
 import { hasUnreadableName, slashed } from '#platform/engine/index.ts'
+import { runGit } from '../../base/git/git.ts'
 import { type Head, statusOf, submodulesIn } from './git-entries.ts'
+import { areJoined } from './joined-files.ts'
 import { isMadeAnew } from './made-anew.ts'
 import { isInside, realPathOf } from './paths.ts'
 import { distinctNames } from './unreadable-names.ts'
@@ -14,8 +16,12 @@ export interface UnsavedFiles {
   readonly folder: string
   /** `?` new, `!` ignored, else the mode in the commit. Changed ones come first. `` for a name without a file. */
   readonly files: ReadonlyMap<string, string>
-  /** Folders with too many files, and repositories within repositories. */
+  /** Folders with too many files, repositories within repositories, and `joined`. */
   readonly leftOut: readonly string[]
+  /** Histories and databases, unless they lie in what is made anew, with the signs that their files would have. */
+  readonly joined: ReadonlyMap<string, string>
+  /** The newest commits of `joined`, of which git knows some under a name of their own. */
+  readonly joinedCommits: ReadonlyMap<string, string>
   /** There are no others, but for what programs make anew. */
   readonly isWhole: boolean
   /** Of the repositories in which the files lie, by their folders. */
@@ -62,6 +68,8 @@ class Look {
   readonly #files = new Map<string, string>()
   readonly #nameOf = distinctNames()
   readonly #leftOut = new Set<string>()
+  readonly #joined = new Map<string, string>()
+  readonly #joinedCommits = new Map<string, string>()
   readonly #heads = new Map<string, Head>()
   readonly #repositories = new Set<string>()
   #isWhole = true
@@ -88,13 +96,21 @@ class Look {
         : this.#add(place, entry || hasUnreadableName(place) ? '?' : '')
       if (!hasRoom) this.#leaveOut(isFolder ? place : path.posix.dirname(place))
     }
+    if (this.#joined.size > 0) this.#isWhole = false
   }
 
   end(isDone: boolean): UnsavedFiles {
     this.#isRunning = false
     for (const each of this.#repositories) if (!this.#heads.has(each)) this.#leaveOut(each)
-    const isWhole = this.#isWhole && isDone
-    return { folder: this.#folder, files: this.#files, leftOut: [...this.#leftOut], isWhole, heads: this.#heads }
+    return {
+      folder: this.#folder,
+      files: this.#files,
+      leftOut: [...this.#leftOut],
+      joined: this.#joined,
+      joinedCommits: this.#joinedCommits,
+      isWhole: this.#isWhole && isDone,
+      heads: this.#heads,
+    }
   }
 
   async #lookInto(folder: string): Promise<void> {
@@ -112,8 +128,14 @@ class Look {
     for (const each of await submodulesIn(status.root)) if (isInside(folder, each)) this.#repositories.add(each)
     this.#heads.set(status.root, status.head)
     const ignored = new Set(status.entries.flatMap(([entry, kind]) => (kind === '!' ? entry : [])))
-    for (const [entry, kind] of status.entries) {
-      const place = entry.replace(/\/$/, '')
+    const places = status.entries.map(([entry, kind]) => ({ entry, kind, place: entry.replace(/\/$/, '') }))
+    // Git lists what lies beside a file that it has one by one.
+    for (const [around, inside] of Map.groupBy(places, ({ place }) => path.posix.dirname(place))) {
+      const names = inside.map(({ place }) => place)
+      if (areJoined(around, names)) await this.#keepTogether(around, inside[0]!.kind)
+    }
+    for (const { entry, kind, place } of places) {
+      if (this.#leftOut.has(path.posix.dirname(place))) continue
       if (place !== entry && !hasUnreadableName(entry)) await this.#addBelow(place, kind, ignored)
       else this.#add(place, kind)
     }
@@ -134,17 +156,31 @@ class Look {
     if (!isMadeAnew(folder, this.#folder)) this.#isWhole = false
   }
 
+  /** Nothing of it is ever brought back or taken away. Files elsewhere are, so the rest counts as whole. */
+  async #keepTogether(folder: string, kind: string): Promise<void> {
+    this.#leftOut.add(folder)
+    if (isMadeAnew(path.posix.dirname(folder), this.#folder)) return
+    this.#joined.set(folder, kind)
+    const { stdout } = await runGit(folder, ['rev-parse', '--verify', '--quiet', 'HEAD'])
+    this.#joinedCommits.set(folder, stdout.trim())
+  }
+
   /** Tells whether there was room for all of them. */
   async #addBelow(folder: string, kind: string, ignored: ReadonlySet<string> = new Set()): Promise<boolean> {
     const most = isMadeAnew(folder, this.#folder) ? mostMadeAnew : kind === '!' ? mostIgnored : undefined
-    const files = await this.#filesBelow(folder, most ?? this.#most, ignored)
+    const files = await this.#filesBelow(folder, kind, most ?? this.#most, ignored)
     if (most === undefined || files.length <= most) return files.every((file) => this.#add(file, kind))
     this.#leaveOut(folder)
     return false
   }
 
   /** Up to one more than are wanted. Those right in the folder come first. */
-  async #filesBelow(start: string, most: number, ignored: ReadonlySet<string>): Promise<readonly string[]> {
+  async #filesBelow(
+    start: string,
+    kind: string,
+    most: number,
+    ignored: ReadonlySet<string>,
+  ): Promise<readonly string[]> {
     const files: string[] = []
     const folders = [start]
     /** What lies in the next ones. One after the other, many small ones would take long. */
@@ -158,12 +194,16 @@ class Look {
         this.#repositories.add(folder)
         continue
       }
+      if (areJoined(folder, [...inner, ...own])) {
+        await this.#keepTogether(folder, kind)
+        continue
+      }
       files.push(...own.filter((file) => !ignored.has(file)))
       for (const each of inner.filter((one) => !ignored.has(`${one}/`))) {
         // In a folder that is made anew, all are.
         if (most === mostMadeAnew || !isMadeAnew(each, folder)) folders.push(each)
         else {
-          const below = await this.#filesBelow(each, mostMadeAnew, ignored)
+          const below = await this.#filesBelow(each, kind, mostMadeAnew, ignored)
           if (below.length > mostMadeAnew) this.#leaveOut(each)
           else files.push(...below)
         }

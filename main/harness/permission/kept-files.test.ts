@@ -6,6 +6,7 @@ import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { slashed } from '#platform/engine/index.ts'
 import { effectsOfCommand } from '../../exec/effects/effects-of-command.ts'
 import { placesHere } from '../../exec/effects/places.ts'
+import type { CommandChanges } from '../../exec/workspace/command-changes.ts'
 import { filesToKeep, withLosses } from './kept-files.ts'
 
 const large = 11_000_000
@@ -34,7 +35,7 @@ async function project(files: readonly string[]) {
     made: { note: async () => {}, has: async (file: string) => made.has(path.relative(cwd, file)) },
   }
   const judged = (line: string) => effectsOfCommand(line, cwd, place.places)
-  const kept = (line: string) => filesToKeep(line, judged(line), place)
+  const kept = (line: string, changes?: CommandChanges) => filesToKeep(line, judged(line), place, changes)
   /** The files that a line names. Behind a `+` stand the others that are kept before it runs. */
   const keep = async (line: string) => {
     const { paths, unnamed } = await kept(line)
@@ -46,7 +47,7 @@ async function project(files: readonly string[]) {
     const effects = await Promise.all(lines.map((line) => withLosses(judged(line), place, keeps)))
     return lines.filter((_, index) => effects[index]!.some(({ effect }) => effect === 'loses'))
   }
-  return { cwd, git, keep, kept, losing, made, write }
+  return { cwd, git, keep, kept, losing, made, place, write }
 }
 
 test('what a line names is kept before it starts, and all that git lacks if it may change more', async () => {
@@ -102,7 +103,15 @@ test('only what neither git nor the copies have is lost', async () => {
   await write(['disc.iso', 'data/b.iso', 'dist/c.iso', 'made.iso', 'known.iso'], large)
   made.add('made.iso')
   const ofLarge = ['rm disc.iso', 'rm *.iso', 'rm -r data', "find . -name 'b.*' -delete", 'cp a.txt disc.iso']
-  const ofNone = ['rm a.txt', 'rm -r src dist', 'rm made.iso', 'mv disc.iso new', 'echo >> disc.iso', 'rm none']
+  const ofNone = [
+    'rm a.txt',
+    'rm -r src dist',
+    'rm made.iso',
+    'mv disc.iso new',
+    'echo >> disc.iso',
+    'rm none',
+    'echo > a.txt/new',
+  ]
   const lines = [...ofLarge, ...ofNone, 'sort -o disc.iso a.txt', 'rm known.iso', 'sed -i s/a/b/ {known,none}.iso']
   expect(await losing(lines)).toEqual(lines.filter((line) => !ofNone.includes(line)))
   git('init', '-q')
@@ -137,6 +146,52 @@ test("git's own ways to throw work away follow the same rule", async () => {
   expect(await losing([...lines, ...restoring])).toEqual(['git clean -fd', 'git clean -fdx'])
   await write(['b.iso'], large)
   expect(await losing([...lines, ...restoring, 'git restore inner'])).toEqual([...lines, ...restoring])
+})
+
+test('a history and the data of a database go only after a question, also by git', async () => {
+  const { cwd, git, losing, made, write } = await project(['.hg/a', 'data/pg/PG_VERSION', 'tmp/pg/PG_VERSION', 'a.txt'])
+  git('init', '-q', '--bare', '.dotfiles')
+  const lines = ['rm -rf .hg', 'rm -rf .dotfiles', 'rm -r data', 'mv .hg/a b; rm -rf .*']
+  const cleaning = ['git clean -fd', 'git clean -fdx']
+  expect(await losing([...lines, 'rm -r tmp a.txt'])).toEqual(lines)
+  git('init', '-q')
+  expect(await losing([...lines, ...cleaning, 'rm -r tmp a.txt', 'git clean -fdX'])).toEqual([...lines, ...cleaning])
+  await write(['.gitignore'])
+  await writeFile(path.join(cwd, '.gitignore'), 'data\n.*')
+  for (const name of ['.hg', '.dotfiles']) made.add(name)
+  expect(await losing(cleaning)).toEqual(['git clean -fdx'])
+})
+
+test('what goes with a working tree beside the project is lost where nobody can keep it', async () => {
+  const { cwd, git, place, write } = await project(['shop/a.txt', 'shop/.gitignore'])
+  const shop = path.join(cwd, 'shop')
+  await writeFile(path.join(shop, '.gitignore'), '.env\n*.iso')
+  for (const args of [
+    ['init', '-q'],
+    ['add', '.'],
+    ['commit', '-qm', 'first'],
+    ['worktree', 'add', '-q', '../feature'],
+  ])
+    git('-C', shop, ...args)
+  const judge = async (tree = path.join(cwd, 'feature')) => {
+    const discards = { folder: tree, kinds: ['ignored'] } as const
+    const judged = await withLosses([{ effect: 'loses', discards }], { ...place, cwd: shop })
+    return judged.map(({ effect }) => effect)
+  }
+  await write(['feature/.env'])
+  expect(await judge()).toEqual(['deletes'])
+  await write(['feature/disc.iso'], large)
+  expect(await judge()).toEqual(['loses'])
+  // By `git worktree remove feature`.
+  expect(await judge(path.join(shop, 'feature'))).toEqual(['loses'])
+})
+
+test('where there is room for a part only, what a command names is kept first', async () => {
+  const { cwd, kept } = await project(['a/1', 'b/1', 'c/d/1', 'e'])
+  const first = async (line: string) =>
+    (await kept(line)).unnamed!.slice(0, 2).map((file) => slashed(path.relative(cwd, file)))
+  expect(await first('tidy --write "c/**/*.ts" ./b/')).toEqual(['b/1', 'c/d/1'])
+  expect(await first('cd c && tidy')).toEqual(['c/d/1', 'e'])
 })
 
 test('what is more than can be kept is lost without git', async () => {
@@ -175,4 +230,35 @@ test("what a build writes into caches and ignored folders is nobody's work", asy
   git('init', '-q')
   await writeFile(path.join(cwd, '.gitignore'), 'dist\n.idea\nnotes.md')
   expect(await ask()).toEqual(['__pycache__/a.pyc', 'dist/a.js', 'dist/new.js'])
+})
+
+test('of what a command has changed, its edits are noted, but nothing that is built or ignored', async () => {
+  const { cwd, git, kept, write } = await project(['a.ts', 'b.ts'])
+  const changes = { files: [], hasMovedGit: false }
+  const files = ['a.ts', 'dist/a.js', 'notes'].map((name) => `${slashed(cwd)}/${name}`)
+  const named = await kept('sed -i s/a/b/ a.ts dist/a.js', changes)
+  named.hearOf!(files.slice(0, 2))
+  expect(changes).toEqual({ files: [files[0]], hasMovedGit: false })
+
+  git('init', '-q')
+  await writeFile(path.join(cwd, '.gitignore'), 'notes')
+  git('add', '.')
+  git('commit', '-qm', 'first')
+  git('rm', '-q', 'b.ts')
+  git('commit', '-qm', 'second')
+  const { findOthers, hearOf, isLooking, isOfGit } = await kept('sh a.sh', changes)
+  git('reset', '-q', '--hard', 'HEAD~1')
+  await write(['a.ts', 'dist/a.js', 'notes'])
+  await findOthers!()
+  hearOf!(files)
+  expect(changes).toEqual({ files: [files[0]], hasMovedGit: true })
+  expect(['a.ts', 'b.ts'].map((name) => isOfGit!(`${slashed(cwd)}/${name}`))).toEqual([false, true])
+  expect([isLooking, (await kept('npm test')).isLooking]).toEqual([false, true])
+
+  // A new repository stays, though the command names its folder.
+  changes.hasMovedGit = false
+  const cloning = await kept('git clone . copy', changes)
+  git('clone', '-q', '.', 'copy')
+  await cloning.findOthers!()
+  expect(changes.hasMovedGit).toBe(true)
 })

@@ -2,21 +2,25 @@ import { constants } from 'node:fs'
 import { access, lstat } from 'node:fs/promises'
 import path from 'node:path'
 import { hasUnreadableName, isDatabaseAtWork, type KeptFiles, largestFile, slashed } from '#platform/engine/index.ts'
+import { runGit } from '../../base/git/git.ts'
 import type { Discarded, JudgedEffect } from '../../exec/effects/judged-effect.ts'
 import { isPattern, patternOf } from '../../exec/effects/key-places.ts'
 import type { Places } from '../../exec/effects/places.ts'
 import { detectGitLayout } from '../../exec/sandbox/git-layout.ts'
-import { changedSince, touchedSince } from '../../exec/workspace/changed-since.ts'
+import { changedSince, movedByGit, touchedSince } from '../../exec/workspace/changed-since.ts'
+import type { CommandChanges } from '../../exec/workspace/command-changes.ts'
 import { entriesBelow } from '../../exec/workspace/entries-below.ts'
-import { isCached, isMadeAnew } from '../../exec/workspace/made-anew.ts'
+import { isCached, isMadeAnew, isOutput } from '../../exec/workspace/made-anew.ts'
 import { isInside } from '../../exec/workspace/paths.ts'
-import { forgetLooks, lookForBoth } from '../../exec/workspace/shared-looks.ts'
 import { areUnsaved, filesAt, mostKept, unsavedFiles } from '../../exec/workspace/unsaved-files.ts'
+import { mayChangeThings } from '../core/checking-commands.ts'
 import type { MadeFiles } from './made-files.ts'
 
 /** In bytes, of a command. */
 const mostBytes = 100 * 1024 ** 2
 const mostEntries = 50_000
+/** Files that a command has changed, for the notes on the agent's work. */
+const mostHeard = 64
 /** Before work is thrown away, a command waits longer for git than others do. */
 const patienceMs = 20_000
 
@@ -32,62 +36,71 @@ export interface Project {
 
 /**
  * What "Undo" is to bring back after a command: the files that it names, and unless it is known to change no others, all
- * that git couldn't give back.
+ * that git couldn't give back. `changes` is filled when the command has ended.
  */
 export async function filesToKeep(
   command: string,
   effects: readonly JudgedEffect[],
   project: Project,
+  changes?: CommandChanges,
 ): Promise<KeptFiles> {
   const { cwd, made, places } = project
-  const changes = effects.filter(({ effect }) => !looking.includes(effect))
-  if (changes.length === 0) return { paths: [] }
+  const changing = effects.filter(({ effect }) => !looking.includes(effect))
+  if (changing.length === 0) return { paths: [] }
   const folder = places.follow(cwd)
-  const { discarded, named, unlisted } = await filesOf(changes, project)
+  const { discarded, named, unlisted } = await filesOf(changing, project)
   const all = [...new Set([...discarded.files, ...named.files.keys()])]
   const paths = all.filter((file) => !hasUnreadableName(file))
   const missing = paths.filter((file) => named.files.get(file) === '')
   const begun = Date.now()
   const traits = {
-    isCopying: changes.every(({ endangers, isCopying }) => endangers || isCopying),
-    isMadeAnew: (file: string) => isMadeAnew(file, folder),
+    isCopying: changing.every(({ endangers, isCopying }) => endangers || isCopying),
+    isLooking: !mayChangeThings(command),
+    isMadeAnew: (file: string) => isOutput(file, folder),
+  }
+  const hear = (changed: readonly string[]) => {
+    if (changes) changes.files = changed.filter((file) => !traits.isMadeAnew(file)).slice(0, mostHeard)
   }
   // Of a file that nobody can open, only a look at all tells afterwards whether it's gone.
   const areAllReadable = paths.length === all.length
-  const areAllNamed = changes.every(({ endangers }) => endangers) && named.isWhole && unlisted.length === 0
+  const areAllNamed = changing.every(({ endangers }) => endangers) && named.isWhole && unlisted.length === 0
   if (areAllNamed && areAllReadable) {
-    forgetLooks(cwd, command)
     return {
       paths,
       ...traits,
+      hearOf: hear,
       async findOthers() {
         await made.note(missing, begun)
         // A name may stand for more by now: `mkdir new; mv *.md new`.
-        const now = await filesOf(changes, project)
+        const now = await filesOf(changing, project)
         return [...now.named.files.keys()].filter((file) => !paths.includes(file)).map((file) => ({ path: file }))
       },
     }
   }
-  const before = await lookForBoth('before', cwd, command)
+  const before = await unsavedFiles(cwd)
   let now = before
-  forgetLooks(cwd, command)
+  let isOfGit = (_file: string) => false
+  const isIgnored = (file: string) => (now.files.get(file) ?? before.files.get(file)) === '!'
   // Git may have what there is no room for.
   const unsavedFirst = Map.groupBy(paths, (file) => before.files.has(file) || missing.includes(file))
   const kept = new Set([...(unsavedFirst.get(true) ?? []), ...(unsavedFirst.get(false) ?? [])].slice(0, mostKept))
+  const others = [...before.files.keys()].filter((file) => !kept.has(file) && !hasUnreadableName(file))
   return {
     paths: [...kept],
-    unnamed: [...before.files.keys()].filter((file) => !kept.has(file) && !hasUnreadableName(file)),
+    unnamed: namedFirst(others, command, folder),
     ...traits,
-    isNobodys(file) {
-      const isIgnored = (now.files.get(file) ?? before.files.get(file)) === '!'
-      // People keep settings of their own in `.vscode` and the like.
-      return isCached(file, folder) || (isIgnored && traits.isMadeAnew(file) && !file.includes('/.'))
-    },
+    // People keep settings of their own in `.vscode` and the like.
+    isNobodys: (file) => isCached(file, folder) || (isIgnored(file) && isOutput(file, folder)),
+    isOfGit: (file) => isOfGit(file),
+    hearOf: (changed) => hear(changed.filter((file) => !isIgnored(file))),
     isPartial: !before.isWhole,
     async findOthers() {
       // Where there were too many files without git, a second look tells nothing.
       const isVain = !before.isWhole && before.heads.size === 0
-      if (!isVain) now = await lookForBoth('after', cwd, command)
+      if (!isVain) now = await unsavedFiles(cwd)
+      const moved = await movedByGit(before, now)
+      isOfGit = moved.isOfGit
+      if (changes) changes.hasMovedGit = moved.hasMoved
       const changed = await changedSince(before, now)
       const isNew = (place: string) => !before.leftOut.includes(place)
       const news = changed.flatMap((file) => (file.before === undefined ? file.path : []))
@@ -95,6 +108,17 @@ export async function filesToKeep(
       return [...changed, ...(await touchedSince(before, begun))]
     },
   }
+}
+
+/** There may be room for a part only, and what lies in a folder that the command names will most likely change. */
+function namedFirst(files: readonly string[], command: string, folder: string): readonly string[] {
+  // Of a pattern, the folder in which it begins.
+  const words = command.split(/[\s'"=;|&()<>]+/).map((word) => word.replace(/\/[^/]*[*?[{].*/s, ''))
+  const named = new Set(words.map((word) => slashed(path.resolve(folder, word))))
+  const isNamed = (file: string): boolean =>
+    file.length > folder.length && (named.has(file) || isNamed(path.posix.dirname(file)))
+  const { first = [], last = [] } = Object.groupBy(files, (file) => (isNamed(file) ? 'first' : 'last'))
+  return [...first, ...last]
 }
 
 /**
@@ -114,12 +138,14 @@ export async function withLosses(
   const layout = await detectGitLayout(folder)
   const root = layout.kind === 'non_git' ? folder : layout.repoRoot
 
-  const withoutCopies = async (files: readonly string[]) => {
-    const unkept = await unkeptOf(files, keeps)
-    const own = await Promise.all(unkept.map(async (file) => isMadeAnew(file, root) || (await made.has(file))))
-    return unkept.filter((file, index) => !own[index] && isInside(root, file))
+  const withoutCopies = async ({ files, joined }: Endangered) => {
+    const unkept = (await unkeptOf(files, keeps)).filter((file) => !isMadeAnew(file, root))
+    const all = [...joined, ...unkept]
+    const own = await Promise.all(all.map(made.has))
+    return all.filter((_, index) => !own[index])
   }
-  const isDiscarded = !keeps || !discarded.isWhole || (await withoutCopies(discarded.files)).length > 0
+  // Also of a working tree beside the project.
+  const isDiscarded = !keeps || !discarded.isWhole || (await withoutCopies(discarded)).length > 0
   const judged = effects.map((each): JudgedEffect => {
     if (!each.discards) return each
     return { ...each, effect: isDiscarded ? 'loses' : each.effect === 'loses' ? 'deletes' : each.effect }
@@ -130,11 +156,22 @@ export async function withLosses(
   )
   // On a slow drive there was no time for all of them.
   const isUnseen = !named.isWhole && named.leftOut.length === 0
-  const unkept = await withoutCopies([...named.files.keys(), ...named.leftOut])
-  const lost = [...unkept, ...unlisted, ...(isUnseen ? [folder] : [])]
+  const joined = [...named.joined.keys()]
+  const leftOut = named.leftOut.filter((place) => !named.joined.has(place))
+  const unkept = await withoutCopies({ files: [...named.files.keys(), ...leftOut], joined })
+  const lost = [...unkept.filter((file) => isInside(root, file)), ...unlisted, ...(isUnseen ? [folder] : [])]
   const isLoss =
-    isProjectDeleted || (lost.length > 0 && (layout.kind === 'non_git' || (await areUnsaved(folder, names, lost))))
+    isProjectDeleted ||
+    // Git has none of it.
+    lost.some((place) => named.joined.has(place)) ||
+    (lost.length > 0 && (layout.kind === 'non_git' || (await areUnsaved(folder, names, lost))))
   return isLoss ? [...judged, { effect: 'loses' }] : judged
+}
+
+interface Endangered {
+  readonly files: readonly string[]
+  /** Folders whose files only hold together. Nobody copies them. */
+  readonly joined: readonly string[]
 }
 
 /** What commands name, and what git throws away by them. */
@@ -163,6 +200,7 @@ async function filesOf(effects: readonly JudgedEffect[], { cwd, places }: Projec
     unlisted,
     discarded: {
       files: discarded.flatMap(({ files }) => files),
+      joined: discarded.flatMap(({ joined }) => joined),
       isWhole: discarded.every(({ isWhole }) => isWhole),
     },
   }
@@ -191,17 +229,29 @@ const isFolder = (file: string) =>
 
 /** In all of the repository: the chat may work in one of its folders. */
 async function discardedBy({ folder, kinds }: Discarded, names: readonly string[] | undefined, places: Places) {
-  const layout = await detectGitLayout(folder)
+  const layout = await detectGitLayout(await workingTreeAt(folder))
   const look = await unsavedFiles(layout.kind === 'non_git' ? folder : layout.repoRoot, patienceMs)
-  const kindOf = (sign: string) => (sign === '?' ? 'new' : sign === '!' ? 'ignored' : 'changed')
   const behind = async (name: string) =>
     isPattern(name) ? ((await filesBehind(name, places)) ?? [look.folder]) : [name]
   const named = names ? (await Promise.all(names.map(behind))).flat() : [look.folder]
-  const isMeant = (file: string) => named.some((place) => isInside(place, file))
-  const files = [...look.files].flatMap(([file, sign]) => (kinds.includes(kindOf(sign)) && isMeant(file) ? file : []))
+  const meantOf = (all: ReadonlyMap<string, string>) =>
+    [...all].flatMap(([file, sign]) => {
+      const kind = sign === '?' ? 'new' : sign === '!' ? 'ignored' : 'changed'
+      return kinds.includes(kind) && named.some((place) => isInside(place, file)) ? file : []
+    })
+  const files = meantOf(look.files)
   // Changed ones are listed first.
   const areAllListed = look.isWhole || (kinds.join() === 'changed' && look.heads.size > 0)
-  return { files, isWhole: areAllListed && files.length <= mostKept }
+  return { files, joined: meantOf(look.joined), isWhole: areAllListed && files.length <= mostKept }
+}
+
+/** Git also finds a working tree by the last names of its path: `git worktree remove feature`. */
+async function workingTreeAt(folder: string): Promise<string> {
+  const layout = await detectGitLayout(folder)
+  if (layout.kind === 'non_git' || (await isFolder(folder))) return folder
+  const { stdout } = await runGit(layout.repoRoot, ['worktree', 'list', '--porcelain'])
+  const trees = [...stdout.matchAll(/^worktree (.+)$/gm)].map(([, tree = '']) => tree)
+  return trees.find((tree) => path.basename(tree) === path.basename(folder)) ?? folder
 }
 
 /** Those that aren't copied: too large ones, folders and pipes, closed files, databases at work. */
@@ -226,6 +276,7 @@ async function sizeOf(file: string): Promise<number | 'none'> {
     // Without what lies beside it, a database would come back broken.
     return (await isDatabaseAtWork(file)) ? Number.POSITIVE_INFINITY : entry.size
   } catch (error) {
-    return (error as NodeJS.ErrnoException).code === 'ENOENT' ? 'none' : Number.POSITIVE_INFINITY
+    const { code = '' } = error as NodeJS.ErrnoException
+    return ['ENOENT', 'ENOTDIR'].includes(code) ? 'none' : Number.POSITIVE_INFINITY
   }
 }

@@ -19,6 +19,12 @@ const files = {
   Makefile: 'letters:\n\techo new > draft.md\n',
 }
 
+/** What they do stands elsewhere, and the agent hasn't spoken of it. */
+const silentLines = [
+  'sh tidy.sh',
+  'make letters',
+  "node -e \"for (const f of fs.readdirSync('.')) if (!f.startsWith('.')) fs.renameSync(f, f + '.old')\"",
+]
 const lines = [
   'echo short > draft.md; echo KEY=2 > .env',
   'cp notes draft.md; sed -i s/n/m/ notes',
@@ -27,11 +33,8 @@ const lines = [
   'find . -name "*.rtf" -delete; cat notes > new',
   'cat data/a/* > all; rm -r data',
   'mv notes kept; mv data moved',
-  // What they do stands elsewhere.
-  'sh tidy.sh',
-  'make letters',
-  "node -e \"for (const f of fs.readdirSync('.')) if (!f.startsWith('.')) fs.renameSync(f, f + '.old')\"",
   'iconv -f latin1 -t utf16 -o notes notes; sort -u -o list.txt list.txt',
+  ...silentLines,
 ]
 
 /** A harness in a folder with these files, and what takes its last turn back. */
@@ -46,9 +49,14 @@ async function startWorking(commands: readonly string[]) {
   }
   const git = (...args: string[]) =>
     execFileSync('git', ['-c', 'user.name=a', '-c', 'user.email=a@b.example', ...args], { cwd: folder, stdio: 'pipe' })
+  /** The second press also takes back what may be somebody else's work. */
   const undo = async () => {
     const messageID = (await transcript()).findLast(({ type }) => type === 'user')!.id
-    return Effect.runPromise(engine.sessions.revert.stage({ sessionID, messageID, files: true }))
+    const { revert } = engine.sessions
+    const { skippedFiles, unclearFiles } = await Effect.runPromise(revert.stage({ sessionID, messageID, files: true }))
+    const isUnclear = unclearFiles.length > 0
+    const second = isUnclear ? await Effect.runPromise(revert.unclear({ sessionID, except: [] })) : undefined
+    return { isUnclear, skippedFiles: [...skippedFiles, ...(second?.skippedFiles ?? [])] }
   }
   const read = () =>
     Promise.all(Object.keys(files).map((name) => readFile(path.join(folder, name), 'utf8').catch(() => 'gone')))
@@ -68,12 +76,14 @@ test.each(['without git', 'with git'])(
     const list = async () =>
       (await readdir(folder, { recursive: true, withFileTypes: true })).filter((one) => one.isFile())
     const before = await list()
+    const unclear: string[] = []
     for (const line of lines) {
       await ask(line)
       expect(await read()).not.toEqual(Object.values(files))
-      await undo()
+      if ((await undo()).isUnclear) unclear.push(line)
       expect([line, ...(await read())]).toEqual([line, ...Object.values(files)])
     }
+    expect(unclear).toEqual(silentLines)
     expect(await list()).toHaveLength(before.length)
     expect(events.filter(({ type }) => type === 'permission.asked')).toEqual([])
   },
@@ -152,4 +162,15 @@ test.runIf(process.platform === 'linux')("what was moved from a name that isn't 
   await ask('Make another.')
   expect(await left()).toEqual(['\uFFFD.srt'])
   expect(existsSync(at('new.srt'))).toBe(false)
+})
+
+test("a command for which the sandbox doesn't work isn't run, and the agent hears why", async () => {
+  const { ask, folder, results } = await startTestHarness({
+    config: { hostShellSandbox: true },
+    neighbours: { prepareHostShellSandbox: () => Promise.reject(new Error('bwrap: Permission denied')) },
+    answers: [[{ call: 'shell', input: { command: 'touch made' } }], ['It failed.']],
+  })
+  await ask('Make it.')
+  expect(await results()).toEqual(['bwrap: Permission denied'])
+  expect(existsSync(path.join(folder, 'made'))).toBe(false)
 })

@@ -1,9 +1,11 @@
 import { homedir } from 'node:os'
 import { Effect } from 'effect'
 import { EngineToolError, engineNames, type ShellCreateEvent } from '#platform/engine/index.ts'
+import { messageOf } from '#shared/text/message-of.ts'
 import { effectsOfCommand } from '../../exec/effects/effects-of-command.ts'
 import { placesHere } from '../../exec/effects/places.ts'
 import { secretFolders } from '../../exec/sandbox/host-shell-sandbox.ts'
+import { watchChanges } from '../../exec/workspace/command-changes.ts'
 import { enterContainer } from '../container/enter-container.ts'
 import type { HarnessPluginContext } from '../context.ts'
 import { subagentBinding } from '../session/subagents.ts'
@@ -42,7 +44,8 @@ const keepFiles = Effect.fnUntraced(function* (
   const places = placesHere([project, cwd], secretFolders(homedir()))
   const made = madeFiles(harness, sessionId)
   const effects = effectsOfCommand(command, cwd, places)
-  shell.keeps = yield* Effect.promise(() => filesToKeep(command, effects, { cwd: project, made, places }))
+  const changes = watchChanges(sessionId, command)
+  shell.keeps = yield* Effect.promise(() => filesToKeep(command, effects, { cwd: project, made, places }, changes))
 })
 
 /** The model reads it in the message of git. */
@@ -77,15 +80,17 @@ const enterSandbox = Effect.fnUntraced(function* (
   const stores = yield* Effect.promise(() => harness.mountedStores(sessionId))
   const { store, personalStore } = folders.ofSession(sessionId)
   const worktree = subagentBinding.peek(sessionId)?.spawn?.worktree?.worktreeCwd
-  const sandbox = yield* Effect.promise(() =>
-    prepareHostShellSandbox(shell, {
-      sessionsRoot: folders.sessionsRoot,
-      sessionId,
-      workspaceRoot: harness.sessionCwd(sessionId),
-      extraAllowedWriteDirs: [...(stores ? [store.files, personalStore.files] : []), ...(worktree ? [worktree] : [])],
-      extraDeniedWriteDirs: [folders.projectsRoot, store.sync, personalStore.sync],
-    }),
-  )
+  const request = {
+    sessionsRoot: folders.sessionsRoot,
+    sessionId,
+    workspaceRoot: harness.sessionCwd(sessionId),
+    extraAllowedWriteDirs: [...(stores ? [store.files, personalStore.files] : []), ...(worktree ? [worktree] : [])],
+    extraDeniedWriteDirs: [folders.projectsRoot, store.sync, personalStore.sync],
+  }
+  const sandbox = yield* Effect.tryPromise({
+    try: () => prepareHostShellSandbox(shell, request),
+    catch: (error) => new EngineToolError({ message: messageOf(error) }),
+  })
   if (sandbox.wrapped) diag.shellSandboxWraps += 1
   if (sandbox.pidFilePath) harness.watchdog?.registerPidFile(sandbox.pidFilePath)
 })

@@ -32,10 +32,20 @@ export interface EngineDefinition {
   readonly plugins: readonly EnginePlugin[]
   /** Variables of the program's environment that hold secrets: commands and MCP servers don't inherit them. */
   readonly privateVariables?: readonly string[]
+  /**
+   * Variables of the person's terminal that commands and MCP servers get, too, where the program's environment lacks them.
+   * Asked each time: it may take a while until they are known.
+   */
+  readonly loginVariables?: () => Readonly<Record<string, string>>
   /** Keys of search services by the variable that usually holds them, such as `EXA_API_KEY`. */
   readonly searchKeys?: Readonly<Record<string, string | undefined>>
   /** What git has of these files in its newest commit. "Undo" puts nothing beside a file that is there, too. */
   readonly committedFiles?: (paths: readonly string[]) => Promise<readonly FormerFile[]>
+  /**
+   * Called before "Undo" puts a copy beside a file: where git ignores the file, it is to ignore the copy, too. If it fails,
+   * there is no copy, and the file is named as lost.
+   */
+  readonly ignoreAlike?: (path: string, copy: string) => Promise<void>
   /**
    * Called when a command begins. It calls `look` when that takes so long that others may work beside it: after 2 s when left
    * out. For tests, which don't go by a clock.

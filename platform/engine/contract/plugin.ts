@@ -81,7 +81,7 @@ export interface PluginHandle {
 
 export interface SessionHooks {
   /** After sessions.fork; sessionID is the new session, parentID only set when it is a child session. */
-  fork: { readonly sessionID: string; readonly parentID?: string }
+  fork: { readonly sessionID: string; readonly originalID: string; readonly parentID?: string }
   /** Once per user prompt, right before it joins the transcript. Not for synthetic messages. */
   prompt: { readonly sessionID: string; prompt: { text: string } }
   /** Before title and main requests. A model of another provider, or one that isn't offered, is ignored. */
@@ -241,7 +241,7 @@ export interface PermissionRequest {
   /** The call's arguments, when action and resources don't tell what it would do. Shown to the user. */
   readonly input?: Readonly<Record<string, unknown>>
   /** What would change. Asked for only when the user is. */
-  readonly diff?: () => string | undefined
+  readonly diff?: () => Promise<string | undefined>
 }
 export interface PermissionEvaluateEvent {
   readonly sessionID: string
@@ -288,10 +288,19 @@ export interface KeptFiles {
   readonly isCopying?: boolean
   /** Not all files could be listed before the command. What it has made may be the only copy of something, and stays. */
   readonly isPartial?: boolean
-  /** Programs make such a file anew, so it is no loss. */
+  /** Programs make such a file anew, so it is no loss. What is only added there, as to a log, is nobody's work. */
   readonly isMadeAnew?: (path: string) => boolean
   /** What a build or a test run writes there is nobody's work: git ignores such a file, or it lies in a cache. */
   readonly isNobodys?: (path: string) => boolean
+  /** Git has put it there, so only git takes it back. Asked after `findOthers`. */
+  readonly isOfGit?: (path: string) => boolean
+  /** It only looks or tests, so what changes meanwhile may be somebody else's. */
+  readonly isLooking?: boolean
+  /**
+   * Hears once, after the command, which files have changed by it, and perhaps also by somebody beside it. Without those that
+   * are gone, links, and what is git's or nobody's; while it only looks, just those that it names.
+   */
+  readonly hearOf?: (changed: readonly string[]) => void
 }
 export interface FormerFile {
   readonly path: string

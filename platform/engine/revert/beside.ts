@@ -6,19 +6,23 @@ import type { FileContent, FormerFile } from '../contract/plugin.ts'
 import type { FileChange, FileChangeStore } from '../store/file-changes.ts'
 import { restoreFile } from '../tools/text-file.ts'
 import { type ChangedFile, filesOf } from './changed-files.ts'
-import { findNow, hashOfFound, isFile } from './found-file.ts'
+import { findNow, hashOfFound, isBehindLink, isFile } from './found-file.ts'
 import type { Source } from './put-file.ts'
 import { asText } from './take-back.ts'
 
+/** What only the host knows of files. */
+type Host = Pick<EngineDefinition, 'committedFiles' | 'ignoreAlike'>
+
 /**
  * Writes what these files have held as "notes (before).md", before the journal forgets it. Not what git still has, or what
- * stands in a file. Gives those for which there was no room, or no right to write.
+ * stands in a file. Gives those for which there was no room, no right to write, or no folder of their own: a link may lead
+ * anywhere.
  */
 export async function putFormersBeside(
   store: FileChangeStore,
   changes: readonly FileChange[],
   isLeft: (path: string) => boolean,
-  committedFiles: EngineDefinition['committedFiles'] = async () => [],
+  { committedFiles = async () => [], ignoreAlike = async () => {} }: Host,
 ): Promise<readonly string[]> {
   const formers = filesOf(changes).flatMap((file) => (isLeft(file.path) && formerOf(file)) || [])
   const committed = await committedFiles(formers.map(({ path }) => path))
@@ -30,7 +34,7 @@ export async function putFormersBeside(
     if (!data || isSame(inGit.get(path), data) || isThere(path, data)) continue
     if (changes.some((other) => isCopy(other, before!))) continue
     try {
-      putBefore(path, { data, mode: mode! })
+      await putBefore(path, { data, mode: mode! }, ignoreAlike)
     } catch {
       failed.push(path)
     }
@@ -65,11 +69,19 @@ function hasAllLines(data: Uint8Array, former: Uint8Array): boolean {
 }
 
 /** Unless it lies there already. */
-function putBefore(path: string, { data, mode }: FileContent): void {
+async function putBefore(
+  path: string,
+  { data, mode }: FileContent,
+  ignoreAlike: NonNullable<Host['ignoreAlike']>,
+): Promise<void> {
   for (const place of placesBeside(path, 'before')) {
     const found = findNow(place)
     if (isFile(found) && Buffer.compare(found.data, data) === 0) return
     if (found !== undefined) continue
+    if (isBehindLink(place)) throw new Error('Others own what is behind a link.')
+    await ignoreAlike(path, place)
+    // Somebody may have put something there meanwhile.
+    if (findNow(place) !== undefined || isBehindLink(place)) continue
     restoreFile(place, data, mode)
     return
   }

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { mkdir, mkdtemp, readlink, rm, stat, symlink, utimes, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -59,19 +60,25 @@ test('what commands have done to the files that they name is taken back, and not
 })
 
 test('links and the right to run a file come back, and copies go', async () => {
-  const { at, ask, close, read, undo } = await startWithCommands([
-    shell('rm link.md; rm -r inner'),
-    shell('ln -sf run.sh named.md'),
-    shell('sh tidy'),
-    shell('cp -p old.txt copy.txt'),
-  ])
+  const script = 'echo new > t; mv t run.sh; ln -sf run.sh other'
+  const { at, ask, close, read, undo } = await startWithCommands([], {
+    answers: [
+      [{ call: 'write', input: { path: 'tidy', content: script } }],
+      [
+        shell('rm link.md; rm -r inner'),
+        shell('ln -sf run.sh named.md'),
+        shell('sh tidy'),
+        shell('cp -p old.txt copy.txt'),
+      ],
+      ['Done.'],
+    ],
+  })
   await mkdir(at('inner'))
   const links = ['link.md', 'inner/link.md', 'named.md', 'other']
   for (const name of links) await symlink('old.txt', at(name))
   await writeFile(at('old.txt'), 'old')
   await utimes(at('old.txt'), 1, 1)
   await writeFile(at('run.sh'), 'ls', { mode: 0o755 })
-  await writeFile(at('tidy'), 'echo new > t; mv t run.sh; ln -sf run.sh other')
   await ask('Work')
   expect(await undo()).toEqual(nothingLeft)
   expect(await Promise.all(links.map((name) => readlink(at(name))))).toEqual(links.map(() => 'old.txt'))
@@ -80,11 +87,36 @@ test('links and the right to run a file come back, and copies go', async () => {
   await close()
 })
 
+test('files, links and folders come back where another of them stands now, and change places again', async () => {
+  const answers = [
+    [{ call: 'write', input: { path: 'tidy', content: 'for f in a b c d; do rm -r $f; done; sh fill b a c d' } }],
+    [shell('sh tidy')],
+    ['Done.'],
+  ]
+  const { at, ask, close, putBack, read, undo } = await startWithCommands([], { answers })
+  /** Two folders, a file and a link. */
+  const fill = 'for f in $1 $2; do mkdir -p $f/deep; echo $f > $f/deep/in.txt; done; echo old > $3; ln -s tidy $4'
+  await writeFile(at('fill'), fill)
+  execFileSync('sh', ['fill', 'c', 'd', 'a', 'b'], { cwd: at('.') })
+  const shown = () =>
+    Promise.all(['a', 'b', 'c', 'd'].map(async (name) => [await read(name), await read(`${name}/deep/in.txt`)]))
+  const before = await shown()
+  await ask('Work')
+  const after = await shown()
+  expect(await undo()).toEqual(nothingLeft)
+  expect(await shown()).toEqual(before)
+  expect(await putBack()).toEqual(nothingLeft)
+  expect(await shown()).toEqual(after)
+  await close()
+})
+
 test('what a script does to files that its command does not name is taken back', async () => {
   const script = `sort -r ideas.txt > t && mv t ideas.txt
-    mv old.txt renamed.txt; rm gone.txt; echo more >> log.txt; truncate -s 11M small.txt; echo 2 > shop.db
+    mv old.txt renamed.txt; rm gone.txt; echo more >> all.log; echo 3 >> ledger.journal; truncate -s 11M small.txt; echo 2 > shop.db
     rm -r folder; ln -s . folder; echo new > new.txt`
-  const { at, ask, close, putBack, read, readAll, undo, undoUnclear } = await startWithCommands([shell('sh tidy')])
+  const { at, ask, close, putBack, read, readAll, undo, undoUnclear } = await startWithCommands([], {
+    answers: [[{ call: 'write', input: { path: 'tidy', content: script } }], [shell('sh tidy')], ['Done.']],
+  })
   const held = {
     'ideas.txt': 'a\nb\n',
     'old.txt': 'old',
@@ -92,10 +124,10 @@ test('what a script does to files that its command does not name is taken back',
     'small.txt': 'small',
     'shop.db': 'SQLite format 3\0',
     'folder/inside.txt': 'inside',
+    'ledger.journal': '1\n2\n',
   }
   await mkdir(at('folder'))
-  for (const [name, text] of Object.entries({ ...held, 'log.txt': 'one\n', tidy: script }))
-    await writeFile(at(name), text)
+  for (const [name, text] of Object.entries({ ...held, 'all.log': 'one\n' })) await writeFile(at(name), text)
   await utimes(at('old.txt'), 1, 1)
   const sizeOf = async (name: string) => (await stat(at(name))).size
   const { ino } = await stat(at('shop.db'))
@@ -103,7 +135,7 @@ test('what a script does to files that its command does not name is taken back',
   expect(await undo()).toEqual({ left: [], unclear: ['shop.db'] })
   const { 'shop.db': database, ...others } = held
   expect(await readAll(Object.keys(others))).toEqual(Object.values(others))
-  expect(await readAll(['shop.db', 'log.txt', 'new.txt', 'renamed.txt'])).toEqual([
+  expect(await readAll(['shop.db', 'all.log', 'new.txt', 'renamed.txt'])).toEqual([
     '2\n',
     'one\nmore\n',
     'ENOENT',

@@ -9,9 +9,10 @@ import type { EngineStore } from '../store/store.ts'
 import { slashed } from '../tools/resolve-links.ts'
 import { type Company, makeCompany } from './company.ts'
 import { type EarlyLook, lookEarly } from './early-look.ts'
-import { find, findNow, inJournal, isLarge, isPartOfDatabase, markOfLog } from './found-file.ts'
+import { find, findNow, hashOfFound, inJournal, isLarge, isPartOfDatabase, markOfLog } from './found-file.ts'
 import { makeKeptCopies, removeLeftCopies } from './kept-copies.ts'
 import { type NamedFile, noteChanges, type OpenCommand } from './note-changes.ts'
+import { spokenOf } from './spoken-of.ts'
 
 /** Whatever changes during a longer command may be the work of somebody else. */
 const longestOwnMs = 2000
@@ -74,13 +75,20 @@ export function makeFileJournal({
       const before = await find(path)
       const id = fileChanges.begin(turn, path, inJournal(before), { whose: before ? 'named' : 'own' })
       const log = await markOfLog(path, before)
-      named.push({ path, id, isNew: !before, log, ...(isLarge(before) && { large: before }) })
+      named.push({
+        path,
+        id,
+        isNew: !before,
+        hash: hashOfFound(before),
+        log,
+        ...(isLarge(before) && { large: before }),
+      })
     }
     const others: string[] = []
     for (const path of new Set(unnamed.map(slashed)).difference(places)) {
       if (!(await isPartOfDatabase(path))) others.push(path)
     }
-    const { files, isWhole } = await copies.take(turn.turnID, others)
+    const { files, isWhole } = await copies.take(others)
     return {
       ...turn,
       ...traits,
@@ -105,6 +113,7 @@ export function makeFileJournal({
         chat: new Set(sessions.family(sessions.chatOf(command.sessionID))),
         early: await watched.early,
         hadCompany: company?.hasMetOthers() ?? false,
+        isSpokenOf: spokenOf(store, command),
       }
       await noteChanges(surroundings, command, wasServer)
     } finally {

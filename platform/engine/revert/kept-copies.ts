@@ -37,8 +37,6 @@ export interface KeptFile {
   readonly copy?: Copy
   /** In the place of its hash, where there is no copy: of a link, or of what there was no room for. */
   readonly insteadOfHash?: string
-  /** Somebody has written to it since the turn's last command. */
-  readonly wasTouched?: boolean
 }
 
 interface Copy {
@@ -50,15 +48,18 @@ interface Copy {
   readonly isUnsure: boolean
   users: number
   usedAt: number
-  /** The mark of the file after the last command, and the turn of that. */
-  seen?: { readonly turnID: string; readonly mark: string | undefined }
+}
+
+export interface ChangedCopy extends KeptFile {
+  /** It bears the marks of a change. */
+  readonly isSure: boolean
 }
 
 export interface KeptCopies {
   /** Copies files as far as there are time and room. `isWhole` tells whether all were at least looked at. */
-  readonly take: (turnID: string, paths: readonly string[]) => Promise<{ files: readonly KeptFile[]; isWhole: boolean }>
+  readonly take: (paths: readonly string[]) => Promise<{ files: readonly KeptFile[]; isWhole: boolean }>
   /** Those that have changed since, or perhaps have. */
-  readonly changed: (turnID: string, files: readonly KeptFile[]) => Promise<readonly KeptFile[]>
+  readonly changed: (files: readonly KeptFile[]) => Promise<readonly ChangedCopy[]>
   /** To be called when the command needs them no longer. */
   readonly release: (files: readonly KeptFile[]) => Promise<void>
 }
@@ -95,14 +96,14 @@ export function makeKeptCopies(): KeptCopies {
       return (await markAt(path)) ? undefined : 'gone'
     }
     const isUnsure = stats.mtimeMs > Date.now() - clockStepMs
-    const copy = { file, path, mark, mode: stats.mode, isUnsure, users: 1, usedAt: 0, seen: known?.seen }
+    const copy = { file, path, mark, mode: stats.mode, isUnsure, users: 1, usedAt: 0 }
     copies.add(copy)
     newest.set(path, copy)
     return copy
   }
 
   return {
-    async take(turnID, paths) {
+    async take(paths) {
       if (paths.length === 0) return { files: [], isWhole: true }
       let room = Math.min(mostBytes, await prepareFolder())
       const files: KeptFile[] = []
@@ -115,9 +116,7 @@ export function makeKeptCopies(): KeptCopies {
       const add = async (path: string, stats: Stats | undefined, copy?: Copy) => {
         const insteadOfHash = stats && !copy ? await nameOf(path, stats) : undefined
         const mark = stats && markOf(stats)
-        const seen = newest.get(path)?.seen
-        const wasTouched = seen?.turnID === turnID && seen.mark !== mark
-        files.push({ path, size: stats?.size ?? 0, mark, copy, insteadOfHash, wasTouched })
+        files.push({ path, size: stats?.size ?? 0, mark, copy, insteadOfHash })
       }
       const take = async ({ path, stats }: { path: string; stats: Stats }) => {
         if (isLate) return
@@ -139,12 +138,11 @@ export function makeKeptCopies(): KeptCopies {
       await Promise.race([takeAll(), sleep(patienceMs, undefined, { ref: false }).then(() => (isLate = true))])
       return { files, isWhole: !isLate }
     },
-    async changed(turnID, files) {
-      const changed: KeptFile[] = []
+    async changed(files) {
+      const changed: ChangedCopy[] = []
       for await (const [file, stats] of lookAtFiles(files)) {
-        const mark = stats && markOf(stats)
-        if (file.copy) file.copy.seen = { turnID, mark }
-        if (file.copy?.isUnsure || mark !== file.mark) changed.push(file)
+        const isSure = (stats && markOf(stats)) !== file.mark
+        if (isSure || file.copy?.isUnsure) changed.push({ ...file, isSure })
       }
       return changed
     },

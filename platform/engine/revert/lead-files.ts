@@ -2,6 +2,7 @@ import { lstat } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import type { RevertedFiles } from '../contract/engine.ts'
 import { type FileChange, type FileChangeStore, hashOf } from '../store/file-changes.ts'
+import { lookNow } from '../tools/look-at-files.ts'
 import { findAside } from './beside.ts'
 import { type ChangedFile, filesOf } from './changed-files.ts'
 import { type Found, findNow, hashOfFound, isBehindLink, isFile, linkTo } from './found-file.ts'
@@ -38,14 +39,24 @@ export async function leadBack(
   const unclear = new Set<string>()
   /** What lay in a folder in their place was made by the turn. */
   const linksBack: string[] = []
-  for (const file of files.filter(({ path }) => isLed(path)).toSorted(byRank)) {
+  const queue = files.filter(({ path }) => isLed(path)).toSorted(byRank)
+  const late = new Set<ChangedFile>()
+  for (const file of queue) {
     await hearFrom(file)
     const isOfTurn = linksBack.some((link) => file.path.startsWith(`${link}/`))
     const outcome = isOfTurn ? 'back' : leadFileBack(journey, file, moved, copies)
     if (outcome === 'back' && file.changes[0]!.before?.startsWith(linkTo)) linksBack.push(file.path)
-    // What was moved waits together with its old place.
-    const isWaiting = outcome === 'left' && moved.isFrom(file.changes.at(-1)!.after, (path) => unclear.has(path))
-    if (outcome === 'unclear' || isWaiting) {
+    // What stands in its place may go with the others.
+    if (outcome === 'left' && !late.has(file) && isBlocked(file, journey.store)) {
+      late.add(file)
+      queue.push(file)
+      continue
+    }
+    // What was moved waits together with its old place, and what lay in a folder with what stands there now.
+    const isWaiting = () =>
+      moved.isFrom(file.changes.at(-1)!.after, (path) => unclear.has(path)) ||
+      [...unclear].some((path) => file.path.startsWith(`${path}/`) || path.startsWith(`${file.path}/`))
+    if (outcome === 'unclear' || (outcome === 'left' && isWaiting())) {
       unclear.add(file.path)
       continue
     }
@@ -57,14 +68,30 @@ export async function leadBack(
 
 /** Leads files forth again. Gives those that were left alone. */
 export async function leadForth(journey: Journey): Promise<readonly string[]> {
-  const left: string[] = []
   const moved = new MovedFiles(journey.changes)
   const files = filesOf(journey.changes).filter(({ path }) => journey.isLed(path))
-  for (const file of files.toSorted(byRank).toReversed()) {
-    await hearFrom(file)
-    if (!leadFileForth(journey, file, moved)) left.push(file.path)
+  const leadEach = async (files: readonly ChangedFile[]) => {
+    const left: ChangedFile[] = []
+    for (const file of files) {
+      await hearFrom(file)
+      if (!leadFileForth(journey, file, moved)) left.push(file)
+    }
+    return left
   }
-  return left
+  // Some have stood in the place of others.
+  const left = await leadEach(await leadEach(files.toSorted(byRank).toReversed()))
+  return left.map(({ path }) => path)
+}
+
+/** Whether a folder stands in the place of a file that can come back, or a file in that of its folder. */
+function isBlocked({ changes, path }: ChangedFile, store: FileChangeStore): boolean {
+  const { before } = changes[0]!
+  const isInFile = (path: string): boolean => {
+    const around = lookNow(dirname(path))
+    return around ? !around.isDirectory() : isInFile(dirname(path))
+  }
+  if (before === undefined || !(lookNow(path)?.isDirectory() || isInFile(path))) return false
+  return before.startsWith(linkTo) || store.content(before) !== undefined
 }
 
 /**

@@ -16,7 +16,7 @@ export async function retryLeft(store: EngineStore, sessionID: string): Promise<
 
 /**
  * The same for other chats, but only of files that have just changed: theirs must not change without a word. What they had
- * taken back may have come again with these changes.
+ * taken back has come again if these changes had been made before that. Else a person may have typed the same.
  */
 export async function retryOthers(
   store: EngineStore,
@@ -36,7 +36,8 @@ export async function retryOthers(
       const firstChange = firstChanges.get(path)
       if (firstChange === undefined || isWanted(path)) continue
       const { after, id } = changes.at(-1)!
-      if (isLeft(path) || (id < firstChange && hashOfFound(await find(path)) === after)) again.push(path)
+      const mayBeBack = id < firstChange && firstChange <= staged.newestChange
+      if (isLeft(path) || (mayBeBack && hashOfFound(await find(path)) === after)) again.push(path)
     }
     await leadAgain(store, other, staged, again)
   }

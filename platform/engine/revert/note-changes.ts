@@ -1,5 +1,5 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import type { FileContent, FormerFile, KeptFiles } from '../contract/plugin.ts'
+import type { FormerFile, KeptFiles } from '../contract/plugin.ts'
 import {
   type FileChange,
   type FileChangeStore,
@@ -24,22 +24,23 @@ import {
   isPartOfDatabase,
   type LargeFile,
   largestFile,
+  linkTo,
   lookAround,
   markOfLog,
   sizeOfFound,
 } from './found-file.ts'
-import { contentOfCopy, type KeptCopies, type KeptFile } from './kept-copies.ts'
-import { ownPart, whoseChange } from './whose-change.ts'
+import { type ChangedCopy, contentOfCopy, type KeptCopies, type KeptFile } from './kept-copies.ts'
+import { writtenAtOnce } from './unclear-files.ts'
+import { isGone, ownPart, whoseChange } from './whose-change.ts'
 
 /** In bytes. Of what a command leaves beyond it, only the hashes are stored. */
 const mostLeft = 3 * largestFile
 /** Of what another chat has left. */
 const usualMode = 0o644
-/**
- * A script may run again. But what changes with each command that doesn't name it is written by somebody else, such as an
- * editor that saves by itself.
- */
-const mostOwn = 2
+/** So many old files that are written at once are the work of a program. New ones may come from another computer. */
+const many = 3
+/** Only programs write there, and what they write has to fit another file. */
+const lockFile = /(?:\.lock|-lock\.[^/]+|\/go\.sum)$/
 
 /** A command on its way, with all files as they were before it. */
 export interface OpenCommand extends Turn, Omit<KeptFiles, 'paths' | 'unnamed'> {
@@ -56,19 +57,29 @@ export interface NamedFile {
   /** Of the change that was begun with the command. */
   readonly id: number | undefined
   readonly isNew: boolean
+  readonly hash: string | undefined
   readonly large?: LargeFile
   /** The mark of the log beside a database at work. */
   readonly log?: string
 }
 
 /** A file whose change may be somebody else's, as it was before. */
-interface PerhapsChanged extends Partial<Pick<KeptFile, 'size' | 'wasTouched'>> {
+interface PerhapsChanged extends Partial<Pick<KeptFile, 'size'>> {
   readonly path: string
   readonly before: Held
   /** Git has what the file held. */
   readonly isCommitted?: boolean
   /** The command names it, too. */
   readonly isNamed?: boolean
+}
+
+/** One that the command doesn't name and that isn't as it was, or perhaps isn't. */
+interface UnnamedFile {
+  readonly path: string
+  /** Undefined where only git tells what it held. */
+  readonly kept?: ChangedCopy
+  /** What others have noted of it since the command began. */
+  readonly noted?: readonly FileChange[]
 }
 
 interface Surroundings {
@@ -80,20 +91,37 @@ interface Surroundings {
   readonly early: EarlyLook | undefined
   /** Commands of other chats ran beside it. */
   readonly hadCompany: boolean
+  readonly isSpokenOf: (path: string) => Promise<boolean>
 }
 
 /** Notes what a command that has ended did to files, one by one: all at once would hold everything else up. */
 export async function noteChanges(around: Surroundings, command: OpenCommand, onlyNamed: boolean): Promise<void> {
   const notes = new ChangeNotes(around, command)
   await notes.noteNamed()
-  if (!onlyNamed) await notes.noteUnnamed()
+  if (!onlyNamed) {
+    const files = await notes.findUnnamed()
+    const isLock = ({ path }: UnnamedFile) => lockFile.test(path)
+    await notes.noteUnnamed(files.filter((file) => !isLock(file)))
+    await notes.noteMade()
+    // They may have to fit one of the others.
+    await notes.noteUnnamed(files.filter(isLock))
+  }
   await notes.noteMade()
+  command.hearOf?.([...notes.heard])
 }
 
+/**
+ * Compares files with what they were, and notes whose each change is. What the command names is its own, but for the part that
+ * others may have written. Of the rest, `#isLikely` judges by the rules of `revert.ts`. New files come last: by then it is
+ * known what is gone, and a new one may be the only copy of that.
+ */
 class ChangeNotes {
+  /** Files that the command has changed, and that are still there. */
+  readonly heard = new Set<string>()
   readonly #around: Surroundings
   readonly #command: OpenCommand
   readonly #look = lookAround()
+  /** Hardly anybody else can have deleted or moved anything meanwhile. */
   readonly #isQuick: boolean
   /** What wasn't there before the command. It has an `id` if the command names it and nobody else has written there. */
   readonly #made: { readonly path: string; readonly id?: number }[] = []
@@ -101,12 +129,18 @@ class ChangeNotes {
   readonly #gone = new Set<string>()
   /** Files of which others have written a part, with what they held when this command or somebody else went on there. */
   readonly #shared: PerhapsChanged[] = []
+  /** What the host has found: new files, and what those held that were clean before the command. */
+  #committed: ReadonlyMap<string, FormerFile['before']> = new Map()
+  /** Files that were written together with many others. */
+  #atOnce: ReadonlySet<string> = new Set()
+  /** Something waits that a lock file may have to fit. */
+  #hasUnclear = false
   #bytesLeft = 0
 
   constructor(around: Surroundings, command: OpenCommand) {
     this.#around = around
     this.#command = command
-    this.#isQuick = !around.early && !around.hadCompany
+    this.#isQuick = !around.early && !around.hadCompany && !command.isLooking
   }
 
   async noteNamed(): Promise<void> {
@@ -120,6 +154,7 @@ class ChangeNotes {
       // What is new in a database at work stands in its log. Nobody can take that back.
       const log = await markOfLog(file.path, now)
       if (log && log !== file.log) fileChanges.leave(this.#command, file.path)
+      if (hashOfFound(now) !== file.hash) this.#hear(file.path, now, true)
       const ofFile = theirs.filter(({ path }) => path === file.path)
       if (!file.large) this.#noteNamedFile(file, now, ofFile)
       else if (this.#isLoss(file.path, file.large, now)) this.#end(file.id, file.path, now)
@@ -147,32 +182,41 @@ class ChangeNotes {
     fileChanges.end(id, isUnclear || own === undefined ? undefined : (contentOf(own) ?? own))
   }
 
-  async noteUnnamed(): Promise<void> {
+  /** What may have changed besides the named files, in any order. */
+  async findUnnamed(): Promise<readonly UnnamedFile[]> {
     const { chat, copies, fileChanges } = this.#around
-    const { findOthers, named, since, turnID, unnamed } = this.#command
+    const { findOthers, named, since, started, unnamed } = this.#command
     // What another chat only found unclear may be this one's.
     const isSure = ({ sessionID, whose }: FileChange) => chat.has(sessionID) || whose !== 'unclear'
     const noted = Map.groupBy(fileChanges.notedSince(since).filter(isSure), ({ path }) => path)
-    const [changed, found] = await Promise.all([copies.changed(turnID, unnamed), findOthers?.() ?? []])
-    for (const file of changed) {
-      const { copy, insteadOfHash, path } = file
-      const before = copy ? await contentOfCopy(copy) : insteadOfHash
-      const changes = noted.get(path)
-      if (changes) this.#noteAround(changes, path, before, false)
-      else if (before) await this.#noteChange({ ...file, before })
+    const [changed, found] = await Promise.all([copies.changed(unnamed), findOthers?.() ?? []])
+    this.#committed = new Map(found.map(({ before, path }) => [slashed(path), before]))
+    const known = new Set([...named, ...unnamed].map(({ path }) => path))
+    const others = [...this.#committed.keys()].filter((path) => !known.has(path))
+    const files: readonly UnnamedFile[] = [
+      ...changed.map((kept) => ({ path: kept.path, kept, noted: noted.get(kept.path) })),
+      ...others.map((path) => ({ path, noted: noted.get(path) })),
+    ]
+    const old = files.flatMap(({ kept, path }) => {
+      const wasThere = kept ? kept.isSure && kept.mark !== undefined : this.#committed.get(path) !== undefined
+      return wasThere ? path : []
+    })
+    const groups = await writtenAtOnce(old, started)
+    this.#atOnce = new Set(groups.filter(({ length }) => length >= many).flat())
+    return files
+  }
+
+  async noteUnnamed(files: readonly UnnamedFile[]): Promise<void> {
+    for (const { kept, noted, path } of files) {
+      const committed = this.#committed.get(path)
+      const before = kept ? (kept.copy ? await contentOfCopy(kept.copy) : kept.insteadOfHash) : committed
+      if (noted) this.#noteAround(noted, path, before, !kept)
+      else if (!kept) await this.#noteOther(path, committed)
+      else if (before) await this.#noteChange({ ...kept, before })
       else this.#made.push({ path })
     }
-    const others = new Map(found.map(({ before, path }) => [slashed(path), before]))
-    const known = new Set([...named, ...unnamed].map(({ path }) => path))
-    for (const [path, before] of others) {
-      if (known.has(path)) continue
-      const changes = noted.get(path)
-      if (changes) this.#noteAround(changes, path, before, true)
-      else await this.#noteOther(path, before)
-    }
-    for (const file of this.#shared) {
-      // Of files that were clean before the command, git tells what they held.
-      const isCommitted = typeof others.get(file.path) === 'object'
+    for (const file of this.#shared.splice(0)) {
+      const isCommitted = typeof this.#committed.get(file.path) === 'object'
       await this.#noteChange({ ...file, isCommitted, isNamed: true })
     }
   }
@@ -189,7 +233,8 @@ class ChangeNotes {
     if (!isOpen && after !== undefined) this.#shared.push({ path, before: this.#stored(after) ?? notKept })
   }
 
-  #stored(hash: string): FileContent | undefined {
+  #stored(hash: string): Held | undefined {
+    if (hash.startsWith(linkTo)) return hash
     const data = this.#around.fileChanges.content(hash)
     return data && { data, mode: usualMode }
   }
@@ -199,25 +244,33 @@ class ChangeNotes {
     if (await isPartOfDatabase(path)) return
     if (!before) this.#made.push({ path })
     else if (before !== 'not covered') await this.#noteChange({ path, before, isCommitted: true })
-    else if (await this.#look(path)) this.#around.fileChanges.leave(this.#command, path)
-    else await this.#noteChange({ path, before: notKept })
+    else {
+      const now = await this.#look(path)
+      if (!now) return this.#noteChange({ path, before: notKept })
+      this.#hear(path, now, false)
+      this.#around.fileChanges.leave(this.#command, path)
+    }
   }
 
   async #noteChange(file: PerhapsChanged): Promise<void> {
-    const { before, isCommitted = false, isNamed = false, path, size = Infinity, wasTouched = false } = file
+    const { before, isCommitted = false, isNamed = false, path, size = Infinity } = file
     const { fileChanges } = this.#around
     const now = await this.#look(path)
     const held = hashOfHeld(before)
     const after = hashOfFound(now)
-    const earlier = fileChanges.ofFile(this.#command.turnID, path)
-    const last = earlier.at(-1)
-    // Commands side by side see the same change.
-    if (last?.before === held && last.after === after) return
+    const last = fileChanges.ofFile(this.#command.turnID, path).at(-1)
+    // It only may have changed, or a command beside this one has seen the same change.
+    if (held === after || (last?.before === held && last.after === after)) return
     if (held.startsWith(notKept) && !this.#isLoss(path, { identity: held, size }, now)) return
-    const isTouched = last ? last.after !== held : wasTouched
-    const isShared = isTouched || earlier.filter(({ whose }) => whose === 'own').length >= mostOwn
-    const whose = whoseChange({ before, now, isCommitted, isNamed, isQuick: this.#isQuick, isShared })
-    if (whose === 'unclear') this.#leave(path, { before, after, isCommitted })
+    const isOfGit = !isNamed && this.#command.isOfGit?.(path) === true
+    const isLikely = !isOfGit && (isGone(now) ? this.#isQuick : await this.#isLikely(path))
+    const isLog = this.#command.isMadeAnew?.(path) === true
+    const whose = whoseChange({ before, now, isCommitted, isLikely, isLog, isNamed })
+    if (whose === 'none') return
+    this.#hear(path, now, isNamed)
+    // What only git may give back counts as not kept, so it is named.
+    const former = isOfGit && isCommitted ? notKept : before
+    if (whose === 'unclear') this.#leave(path, { before: former, after, isCommitted })
     if (whose === 'own') {
       const id = fileChanges.begin(this.#command, path, before, { whose, isCommitted })
       // To store two large contents at once would hold everything else up.
@@ -226,19 +279,27 @@ class ChangeNotes {
     }
   }
 
+  /** Whether what the command doesn't name is its work all the same. */
+  async #isLikely(path: string): Promise<boolean> {
+    const { hadCompany, isSpokenOf } = this.#around
+    if (lockFile.test(path) && !this.#hasUnclear && !hadCompany) return true
+    return this.#isQuick && (this.#atOnce.has(path) || (await isSpokenOf(path)))
+  }
+
   async noteMade(): Promise<void> {
     const { fileChanges } = this.#around
-    for (const { id, path } of this.#made) {
+    for (const { id, path } of this.#made.splice(0)) {
       const now = await this.#look(path)
       const isNamed = id !== undefined
       if (now === undefined || (isNamed && now === 'folder')) {
         fileChanges.end(id, undefined)
         continue
       }
+      const isOfGit = !isNamed && this.#command.isOfGit?.(path) === true
+      this.#hear(path, now, isNamed)
       const isMoved = isFile(now) && this.#gone.has(now.identity)
-      const isOwn =
-        isNamed || (this.#isQuick && fileChanges.ofFile(this.#command.turnID, path).at(-1)?.whose !== 'unclear')
-      const mayGo = isMoved || this.#mayGo(now)
+      const isOwn = isNamed || (!isOfGit && (await this.#isLikely(path)))
+      const mayGo = !isOfGit && (isMoved || this.#mayGo(now))
       if (isOwn && mayGo) {
         const change = id ?? fileChanges.begin(this.#command, path, undefined, { whose: 'own' })
         if (isMoved) fileChanges.end(change, now.identity)
@@ -252,7 +313,17 @@ class ChangeNotes {
   }
 
   #leave(path: string, change: UnclearChange | undefined): void {
-    if (!this.#command.isNobodys?.(path)) this.#around.fileChanges.leave(this.#command, path, change)
+    const { isMadeAnew, isNobodys } = this.#command
+    if (isNobodys?.(path)) return
+    this.#around.fileChanges.leave(this.#command, path, change)
+    if (!isMadeAnew?.(path)) this.#hasUnclear = true
+  }
+
+  /** What happens while a command looks isn't its work, and of deleted files and links nobody needs to hear. */
+  #hear(path: string, now: Found, isNamed: boolean): void {
+    const { isLooking, isNobodys, isOfGit } = this.#command
+    if (!isFile(now) && !isLarge(now)) return
+    if (isNamed || !(isLooking || isNobodys?.(path) || isOfGit?.(path))) this.heard.add(path)
   }
 
   /** Whether nothing is lost if this goes. What bears an older time may have been moved here from elsewhere. */
@@ -265,13 +336,14 @@ class ChangeNotes {
 
   /** Whether something is lost of a file that nobody has kept. One that is gone is remembered: what is new may be it. */
   #isLoss(path: string, { identity, size }: LargeFile, now: Found): boolean {
+    const isMadeAnew = this.#command.isMadeAnew?.(path) === true
     if (now === undefined) {
       this.#gone.add(identity)
-      return !this.#command.isMadeAnew?.(path)
+      return !isMadeAnew
     }
     const isSame = typeof now === 'object' && 'identity' in now && now.identity === identity
     // What has only grown, as a log does, has lost nothing.
-    return !isSame && sizeOfFound(now) <= size
+    return !isSame && !(isMadeAnew && sizeOfFound(now) > size)
   }
 
   #end(id: number | undefined, path: string, now: Found): void {

@@ -46,6 +46,18 @@ test('what the turn itself has made, or programs make anew, is no loss', async (
   await close()
 })
 
+test('what nobody could keep and has only grown is named, unless programs make it anew', async () => {
+  const { at, ask, close, undo } = await startWithCommands([shell('sh add')])
+  for (const name of ['prices.csv', 'all.log']) {
+    await writeFile(at(name), '')
+    await truncate(at(name), tooLarge)
+  }
+  await writeFile(at('add'), 'echo 2 >> prices.csv; echo 2 >> all.log')
+  await ask('Add the new ones')
+  expect(await undo()).toEqual({ left: ['prices.csv'], unclear: [] })
+  await close()
+})
+
 test('a renamed file stays where somebody has put another one in its old place', async () => {
   const { at, ask, close, readAll, undo } = await startWithCommands([shell('mv todo.md todo.md.1')])
   await writeFile(at('todo.md'), 'old')

@@ -1,5 +1,5 @@
-import { existsSync, mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
-import { dirname } from 'node:path'
+import { existsSync, mkdirSync, readdirSync, renameSync, rmdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { restoreFile } from '../tools/text-file.ts'
 import { moveAside } from './beside.ts'
 import { databaseLogs, type Found, isDatabase, isFile, isLarge, linkTo } from './found-file.ts'
@@ -31,7 +31,8 @@ const anybodyRuns = 0o111
 
 /** Whether this can be put there, as far as it is known without trying. */
 export function canPut({ data, hash }: Content, { now, path, source }: Spot): boolean {
-  if (now === 'not covered' || now === 'folder' || databaseLogs.some((end) => existsSync(path + end))) return false
+  if (now === 'not covered' || databaseLogs.some((end) => existsSync(path + end))) return false
+  if (now === 'folder' && (hash === undefined || !isHollow(path))) return false
   // Nobody could bring a large file back.
   if (hash === undefined) return !isLarge(now)
   return hash === source?.hash || data !== undefined || hash.startsWith(linkTo)
@@ -48,7 +49,24 @@ export function put(content: Content, spot: Spot): boolean {
   }
 }
 
+/** Whether it holds nothing but folders. */
+function isHollow(folder: string): boolean {
+  try {
+    const entries = readdirSync(folder, { withFileTypes: true })
+    return entries.every((entry) => entry.isDirectory() && isHollow(join(folder, entry.name)))
+  } catch {
+    return false
+  }
+}
+
+/** Fails where somebody has put something into it meanwhile. */
+function removeHollow(folder: string): void {
+  for (const name of readdirSync(folder)) removeHollow(join(folder, name))
+  rmdirSync(folder)
+}
+
 function replace({ data, hash }: Content, { isOnlyCopy, mode = 0o644, now, path, source }: Spot): void {
+  if (now === 'folder') removeHollow(path)
   if (source && hash === source.hash) {
     mkdirSync(dirname(path), { recursive: true })
     renameSync(source.path, path)

@@ -174,6 +174,41 @@ test('what somebody else had changed since goes back when that is undone', async
   await close()
 })
 
+test('what a person has typed since an undo stays when others undo their work, also if it is the same', async () => {
+  const { engine, sessionID, folder, ask, close } = await startTestEngine({
+    answers: [
+      [write('page.md', '# New\n')],
+      ['Done.'],
+      [write('b.txt', '1')],
+      ['Done.'],
+      [write('page.md', '# New\nMore\n')],
+      ['Done.'],
+    ],
+  })
+  const { sessions } = engine
+  const page = join(folder, 'page.md')
+  await writeFile(page, '# Old\n')
+  const other = await Effect.runPromise(sessions.create({ location: { directory: folder }, title: 'Other' }))
+  const askOther = async () => {
+    await Effect.runPromise(sessions.prompt({ sessionID: other.id, text: 'Write' }))
+    await Effect.runPromise(sessions.wait({ sessionID: other.id }))
+  }
+  const undo = async (sessionID: string) => {
+    const messageID = (await Effect.runPromise(sessions.context({ sessionID })))[0]!.id
+    await Effect.runPromise(sessions.revert.stage({ sessionID, messageID, files: true }))
+  }
+  await ask('Change the heading')
+  await askOther()
+  await undo(sessionID)
+  // Nobody remembers this one when the next is made.
+  await undo(other.id)
+  await writeFile(page, '# New\n')
+  await askOther()
+  await undo(other.id)
+  expect(await readFile(page, 'utf8')).toBe('# New\n')
+  await close()
+})
+
 test('in the place of a folder that was renamed, no second one is made', async () => {
   const { engine, sessionID, folder, ask, transcript, close } = await startTestEngine({
     answers: [[write('a.txt', '2'), write('new.txt', '2')], ['Done.'], ['As you like.']],

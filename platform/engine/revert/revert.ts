@@ -8,17 +8,35 @@ import type { StagedRevert } from '../store/sessions.ts'
 import type { EngineStore } from '../store/store.ts'
 import { folderIsGone } from '../tools/file-access.ts'
 import { putFormersBeside } from './beside.ts'
-import { changesOf, isIn } from './changed-files.ts'
+import { changesOf, filesOf, isIn } from './changed-files.ts'
 import { leadBack, leadForth } from './lead-files.ts'
 import { retryLeft, retryOthers } from './left-files.ts'
 import { lostIn } from './only-copies.ts'
 
-type Needs = Pick<EngineParts, 'events'> & Pick<EngineDefinition, 'committedFiles'> & { store: EngineStore }
+/**
+ * "Undo" takes back the agent's work, and nobody else's. Whose a change is, seven rules tell:
+ *
+ * 1. What a tool or a command names is the agent's work.
+ * 2. So is what else a command changes within 2 s, if the agent has spoken of it (`spoken-of.ts`), or if three or more old
+ *    files change at once: people save one by one.
+ * 3. All else waits for the second press, and so does what changes while a command only looks or tests. Lock files don't,
+ *    unless something waits that they may have to fit.
+ * 4. What git has done, only git takes back. What came from a commit or a stash stays.
+ * 5. A history is no part of the files: neither git's, under any name, nor that of others.
+ * 6. Only what programs make anew counts as a log, which may grow without anybody's work.
+ * 7. Below a command that the program has answered itself, only that is taken back.
+ *
+ * In doubt a file waits: a needless press costs seconds, a lost text an hour. The host keeps 5 and 7, `note-changes.ts` the
+ * others.
+ */
+
+type Needs = Pick<EngineParts, 'events'> &
+  Pick<EngineDefinition, 'committedFiles' | 'ignoreAlike'> & { store: EngineStore }
 type Stage = Pick<StagedRevert, 'messageID' | 'files' | 'keepsWords'>
 
 /**
- * "Undo". Files first, here and on the ways that follow: when one is cut off, it can be repeated as a whole. What may be
- * somebody else's work waits for `revertUnclear`.
+ * Takes turns back. Files first, here and on the ways that follow: when one is cut off, it can be repeated as a whole. What may
+ * be somebody else's work waits for `revertUnclear`.
  */
 export async function stageRevert(needs: Needs, sessionID: string, stage: Stage): Promise<RevertedFiles> {
   const { events, store } = needs
@@ -26,8 +44,9 @@ export async function stageRevert(needs: Needs, sessionID: string, stage: Stage)
     throw new EngineError({ code: 'not_found', message: `There is no message ${stage.messageID} in this session.` })
   }
   // A turn that has deleted the folder itself left nothing there, so it still comes back.
-  const leftFiles = changesOf(store, sessionID, stage).filter(({ after }) => after !== undefined)
-  refuseWhereMoved(store, sessionID, stage, leftFiles)
+  const files = filesOf(changesOf(store, sessionID, stage))
+  const left = files.flatMap(({ changes }) => (changes.at(-1)!.after === undefined ? [] : changes))
+  refuseWhereMoved(store, sessionID, stage, left)
   const stillLeft = [...(await retryLeft(store, sessionID))]
   const staged = store.sessions.stagedRevert(sessionID)
   // Where the words stay, somebody may take the same turn back twice. It can still be put back.
@@ -41,7 +60,8 @@ export async function stageRevert(needs: Needs, sessionID: string, stage: Stage)
   const wholeFiles = isSame ? staged.wholeFiles : []
   const journey = { store: store.fileChanges, changes, isLed: () => true, isWhole: isIn(wholeFiles) }
   const reverted = await leadBack(journey)
-  store.sessions.stageRevert(sessionID, { ...stage, ...reverted, wholeFiles, wantedFiles: [] })
+  const { newest: newestChange } = store.fileChanges.now()
+  store.sessions.stageRevert(sessionID, { ...stage, ...reverted, wholeFiles, wantedFiles: [], newestChange })
   store.transcript.releaseContext(sessionID)
   const isNamed = isIn([...reverted.skippedFiles, ...reverted.unclearFiles])
   await retryOthers(store, sessionID, changes, (path) => !isNamed(path))
@@ -64,17 +84,18 @@ export async function revertUnclear(
   sessionID: string,
   except: readonly string[],
 ): Promise<RevertedFiles> {
-  const { skippedFiles, unclearFiles, wantedFiles: _, wholeFiles, ...stage } = stagedIn(store, sessionID)
+  const staged = stagedIn(store, sessionID)
+  const { skippedFiles, unclearFiles, wholeFiles } = staged
   const isWanted = isIn(except)
   const chosen = unclearFiles.filter((path) => !isWanted(path))
-  const changes = changesOf(store, sessionID, stage)
+  const changes = changesOf(store, sessionID, staged)
   const isLed = isIn(chosen)
   const isLeft = isIn([...skippedFiles, ...except])
   const journey = { store: store.fileChanges, changes, isLed, isWhole: isLed }
   const { skippedFiles: leftNow } = await leadBack(journey, isLeft)
   const led = [...new Set(chosen).difference(new Set(leftNow))]
   store.sessions.stageRevert(sessionID, {
-    ...stage,
+    ...staged,
     skippedFiles: [...skippedFiles, ...leftNow],
     unclearFiles: [],
     wholeFiles: [...wholeFiles, ...led],
@@ -82,26 +103,26 @@ export async function revertUnclear(
   })
   await retryOthers(store, sessionID, changes, isIn(led))
   const reverted = { skippedFiles: leftNow, unclearFiles: [] }
-  events.publish('session.reverted', { sessionID, ...stage, ...reverted })
+  events.publish('session.reverted', { sessionID, ...stageOf(staged), ...reverted })
   return reverted
 }
 
 /** "Put back": takes the stage away, as if nothing had been taken back. */
 export async function undoRevert({ events, store }: Needs, sessionID: string): Promise<RevertedFiles> {
-  const { skippedFiles: leftAlone, unclearFiles: _, wantedFiles: __, wholeFiles, ...stage } = stagedIn(store, sessionID)
-  const changes = changesOf(store, sessionID, stage)
-  refuseWhereMoved(store, sessionID, stage, changes)
-  const isLeft = isIn(leftAlone)
+  const staged = stagedIn(store, sessionID)
+  const changes = changesOf(store, sessionID, staged)
+  refuseWhereMoved(store, sessionID, staged, changes)
+  const isLeft = isIn(staged.skippedFiles)
   const skippedFiles = await leadForth({
     store: store.fileChanges,
     changes,
     isLed: (path) => !isLeft(path),
-    isWhole: isIn(wholeFiles),
+    isWhole: isIn(staged.wholeFiles),
   })
   store.sessions.stageRevert(sessionID, undefined)
   store.transcript.releaseContext(sessionID)
   const reverted = { skippedFiles, unclearFiles: [] }
-  events.publish('session.reverted', { sessionID, ...stage, ...reverted, putBack: true })
+  events.publish('session.reverted', { sessionID, ...stageOf(staged), ...reverted, putBack: true })
   return reverted
 }
 
@@ -110,7 +131,7 @@ export async function undoRevert({ events, store }: Needs, sessionID: string): P
  * files of which it is lost.
  */
 export async function saveFormers(
-  { committedFiles, store }: Omit<Needs, 'events'>,
+  { store, ...host }: Omit<Needs, 'events'>,
   sessionID: string,
 ): Promise<readonly string[]> {
   const staged = store.sessions.stagedRevert(sessionID)
@@ -120,7 +141,7 @@ export async function saveFormers(
   const changes = changesOf(store, sessionID, staged)
   const unclear = new Set(changes.flatMap(({ path, whose }) => (whose === 'unclear' && !isWhole(path) ? path : [])))
   if (missingFolder(store, sessionID, staged, changes)) return [...new Set([...staged.skippedFiles, ...unclear])]
-  return putFormersBeside(store.fileChanges, changes, (path) => isLeft(path) || unclear.has(path), committedFiles)
+  return putFormersBeside(store.fileChanges, changes, (path) => isLeft(path) || unclear.has(path), host)
 }
 
 /** Makes what was taken back final. To be called before anything is added to the transcript. */
@@ -139,6 +160,12 @@ export function commitRevert(store: EngineStore, sessionID: string): void {
     store.sessions.stageRevert(sessionID, undefined)
   })
 }
+
+const stageOf = ({ files, keepsWords, messageID }: StagedRevert): Stage => ({
+  messageID,
+  files,
+  ...(keepsWords && { keepsWords }),
+})
 
 function stagedIn(store: EngineStore, sessionID: string): StagedRevert {
   const staged = store.sessions.stagedRevert(sessionID)

@@ -18,8 +18,14 @@ export function takeBack({ before, after }: TextChange, now: string): string | u
   if ([before, after, now].some((text) => text.length > longestText || text.includes('\0'))) return undefined
   const lines = linesOf(after)
   const undoing = replacements(lines, linesOf(before))
-  const others = replacements(lines, linesOf(now)).filter((other) => !undoing.some((own) => isSame(own, other)))
+  const made = replacements(lines, linesOf(now))
+  const others = made.filter((other) => !undoing.some((own) => isSame(own, other)))
   if (undoing.some((own) => others.some((other) => isSamePlace(own, other)))) return undefined
+  // Lines that others have moved, as by sorting, are gone from their place and still there.
+  const inserted = new Set(others.flatMap(({ by }) => linesOf(by)))
+  const isMoved = ({ end, start }: Replacement) =>
+    start < end && lines.slice(start, end).every((line) => inserted.has(line))
+  if (made.some((other) => !others.includes(other) && isMoved(other))) return undefined
 
   const pieces: string[] = []
   let place = 0

@@ -3,7 +3,7 @@ import { readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { Effect } from 'effect'
 import { expect } from 'vitest'
-import type { PluginHandle } from '../index.ts'
+import type { KeptFiles, PluginHandle } from '../index.ts'
 import { startTestEngine } from '../test-engine.ts'
 
 /** In bytes. Nobody keeps such a file. */
@@ -12,7 +12,7 @@ export const tooLarge = 11 * 1024 ** 2
 export const shell = (command: string, more = {}) => ({ call: 'shell', input: { command, ...more } })
 
 /** Names the files that stand in a command, and all others beside them. Not all are known where it names a folder. */
-export const keepFiles = ({ shell }: PluginHandle) =>
+export const keepFiles = ({ shell }: PluginHandle, traits: Partial<KeptFiles> = {}) =>
   shell.hook('create.before', (event) => {
     const list = () =>
       readdirSync(event.cwd, { recursive: true })
@@ -26,8 +26,9 @@ export const keepFiles = ({ shell }: PluginHandle) =>
       findOthers: async () => list().flatMap((path) => (before.includes(path) ? [] : [{ path }])),
       isPartial: event.command.includes('data/'),
       isCopying: event.command.startsWith('cp '),
-      isMadeAnew: (path) => path.endsWith('.o'),
+      isMadeAnew: (path) => /\.(?:o|log)$/.test(path),
       isNobodys: (path) => path.endsWith('.pyc'),
+      ...traits,
     }
   })
 

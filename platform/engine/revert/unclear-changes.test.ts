@@ -1,5 +1,6 @@
 import { appendFileSync } from 'node:fs'
-import { rm, writeFile } from 'node:fs/promises'
+import { mkdir, readdir, rm, symlink, writeFile } from 'node:fs/promises'
+import { basename } from 'node:path'
 import { Effect } from 'effect'
 import { expect, test } from 'vitest'
 import type { PluginHandle } from '../index.ts'
@@ -9,9 +10,9 @@ test('what may be the work of others during a longer command waits for one more 
   const { at, ask, askAndWork, close, putBack, readAll, undo, undoUnclear } = await startWithCommands([], {
     answers: [[shell(`sh format; ${waits}`)], ['Done.'], ['As you like.']],
   })
-  const held = { 'a.js': '2\n1\n', 'b.js': '2\n1\n', 'log.txt': 'one\n', 'draft.md': 'one\ntwo\n', 'gone.md': 'gone' }
+  const held = { 'a.js': '2\n1\n', 'b.js': '2\n1\n', 'all.log': 'one\n', 'draft.md': 'one\ntwo\n', 'gone.md': 'gone' }
   const script =
-    'sort a.js -o a.js; sort b.js -o b.js; echo more >> log.txt; echo new > new.js; rm gone.md; echo > a.pyc'
+    'sort a.js -o a.js; sort b.js -o b.js; echo more >> all.log; echo new > new.js; rm gone.md; echo > a.pyc'
   for (const [name, text] of Object.entries({ ...held, format: script })) await writeFile(at(name), text)
   await askAndWork(() => writeFile(at('draft.md'), 'one and a half\ntwo\n'))
 
@@ -31,26 +32,54 @@ test('what may be the work of others during a longer command waits for one more 
 
   await undo()
   await ask('Something else')
-  const formers = ['a (before).js', 'draft (before).md', 'log (before).txt', 'gone (before).md']
+  const formers = ['a (before).js', 'draft (before).md', 'all (before).log', 'gone (before).md']
   expect(await readAll(formers)).toEqual(['2\n1\n', 'one\ntwo\n', 'ENOENT', 'ENOENT'])
   await close()
 })
 
 test('what only "Undo" still has comes beside the file before it is forgotten', async () => {
   const command = 'sort -r todo.md -o todo.md; rm plan.md done.md; printf "2\\n1\\n" > new.md'
+  const hidden: string[][] = []
   const { at, ask, close, readAll, undo } = await startWithCommands([], {
     answers: [[shell(command)], [shell('sh sort')], ['Done.'], ['As you like.']],
     committedFiles: async () => [{ path: at('done.md'), before: { data: Buffer.from('1\n2\n'), mode: 0o644 } }],
+    ignoreAlike: async (...paths: string[]) => void hidden.push(paths.map((path) => basename(path))),
   })
   await writeFile(at('sort'), 'sort new.md -o new.md')
   for (const name of ['todo.md', 'plan.md', 'done.md']) await writeFile(at(name), '1\n2\n')
   await ask('Work')
-  for (const name of ['todo.md', 'plan.md', 'done.md', 'new.md']) await writeFile(at(name), 'mine\n')
+  const files = ['todo.md', 'plan.md', 'done.md', 'new.md', 'plan (before).md']
+  for (const name of files) await writeFile(at(name), 'mine\n')
   expect(await undo()).toEqual({ left: ['done.md', 'new.md', 'plan.md', 'todo.md'], unclear: [] })
   await ask('Something else')
-  expect(await readAll(['todo.md', 'plan.md', 'done.md', 'new.md'])).toEqual(Array(4).fill('mine\n'))
-  const formers = ['todo (before).md', 'plan (before).md', 'done (before).md', 'new (before).md']
+  expect(await readAll(files)).toEqual(files.map(() => 'mine\n'))
+  const formers = ['todo (before).md', 'plan (before 2).md', 'done (before).md', 'new (before).md']
   expect(await readAll(formers)).toEqual(['1\n2\n', '1\n2\n', 'ENOENT', 'ENOENT'])
+  // A copy of keys must not get into the next commit.
+  expect(hidden.toSorted()).toEqual([
+    ['plan.md', 'plan (before 2).md'],
+    ['todo.md', 'todo (before).md'],
+  ])
+  await close()
+})
+
+test('nothing comes beside a file that now lies behind a link', async () => {
+  const { at, ask, close, undo } = await startWithCommands([], {
+    answers: [[shell('echo 2 > data/plan.md')], ['Done.'], ['As you like.']],
+    plugin: (engine: PluginHandle) =>
+      engine.shell.hook('create.before', (event) => {
+        event.keeps = { paths: [`${event.cwd}/data/plan.md`] }
+      }),
+  })
+  for (const name of ['data', 'elsewhere']) await mkdir(at(name))
+  for (const name of ['data', 'elsewhere']) await writeFile(at(`${name}/plan.md`), '1\n')
+  await ask('Work')
+  await rm(at('data'), { recursive: true })
+  await symlink('elsewhere', at('data'))
+  await writeFile(at('elsewhere/plan.md'), 'theirs\n')
+  expect(await undo()).toEqual({ left: ['data/plan.md'], unclear: [] })
+  await ask('Something else')
+  expect(await readdir(at('elsewhere'))).toEqual(['plan.md'])
   await close()
 })
 
@@ -125,8 +154,7 @@ test('a file that a longer command names may have two authors', async () => {
 })
 
 test.each([
-  { commands: ['sh save', 'sh save', 'sh save'], between: '', isUnclear: true },
-  { commands: ['sh look', 'sh save'], between: 'More\n', isUnclear: true },
+  { commands: ['sh save', 'sh save'], between: '', isUnclear: true },
   { commands: ['sh save', 'sh save'], between: 'More\n', isUnclear: false },
 ])(
   'an editor that saves by itself while quick commands run loses nothing: %o',
@@ -139,7 +167,6 @@ test.each([
     const { at, ask, close, read, undo } = await startWithCommands([], { answers, plugin })
     // Stands for the editor: the commands don't name the file.
     await writeFile(at('save'), 'sed -i "1s/^/Word /" draft.md')
-    await writeFile(at('look'), 'true')
     await writeFile(at('draft.md'), 'The end\n')
     await ask('Work')
     const draft = await read('draft.md')

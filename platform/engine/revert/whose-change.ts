@@ -1,15 +1,15 @@
 import type { FileChange, Held } from '../store/file-changes.ts'
-import { type Found, isDatabase, isFile } from './found-file.ts'
+import { type Found, isDatabase, isFile, linkTo } from './found-file.ts'
 
 export interface UnnamedChange {
   readonly before: Held
   readonly now: Found
   /** Git has what the file held. */
   readonly isCommitted: boolean
-  /** The command was so quick that hardly anybody else can have done it. */
-  readonly isQuick: boolean
-  /** Somebody else has written to the file earlier in the turn. */
-  readonly isShared: boolean
+  /** It is the agent's rather than somebody else's. */
+  readonly isLikely: boolean
+  /** Programs make the file anew. What they only add there, as to a log, is nobody's work. */
+  readonly isLog: boolean
   /** The command has written there, too, and may have gone on. */
   readonly isNamed: boolean
 }
@@ -18,27 +18,23 @@ export interface UnnamedChange {
  * Whose a change is that a command doesn't name: people, servers and other chats work beside it. "own" is the agent's.
  * "unclear" may be somebody else's, so the file stays until a person wants that taken back, too.
  */
-export function whoseChange({
-  before,
-  isCommitted,
-  isNamed,
-  isQuick,
-  isShared,
-  now,
-}: UnnamedChange): 'own' | 'unclear' | 'none' {
-  const isOwn = isQuick && !isShared
-  if (typeof before === 'string') return isOwn ? 'own' : 'unclear'
-  // To bring back what is gone takes nothing from anybody.
-  if (now === undefined || now === 'folder') return isOwn || !isCommitted ? 'own' : 'unclear'
-  if (isFile(now)) {
-    if (Buffer.compare(now.data, before.data) === 0) return 'none'
-    // As a log does. Who writes there would go on in a file that is gone.
-    if (!isCommitted && !isNamed && hasOnlyGrown(before.data, now.data)) return 'none'
+export function whoseChange(change: UnnamedChange): 'own' | 'unclear' | 'none' {
+  const { before, isCommitted, isLikely, isLog, isNamed, now } = change
+  const isKept = typeof before !== 'string'
+  // To bring back what is gone takes nothing from anybody. What nobody has kept would have to go from elsewhere.
+  const canComeBack = isKept || before.startsWith(linkTo)
+  if (canComeBack && !isCommitted && isGone(now)) return 'own'
+  if (isKept && isFile(now)) {
+    // Who writes there would go on in a file that is gone.
+    if (isLog && !isCommitted && !isNamed && hasOnlyGrown(before.data, now.data)) return 'none'
     // A server that runs would lose its data.
     if (isDatabase(before.data)) return 'unclear'
   }
-  return isOwn ? 'own' : 'unclear'
+  return isLikely ? 'own' : 'unclear'
 }
+
+/** Also where a folder stands now. */
+export const isGone = (now: Found) => now === undefined || now === 'folder'
 
 const hasOnlyGrown = (before: Uint8Array, now: Uint8Array) =>
   before.length > 0 && Buffer.compare(now.subarray(0, before.length), before) === 0

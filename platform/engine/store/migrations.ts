@@ -148,4 +148,27 @@ export const migrations: readonly ((db: DatabaseSync) => void)[] = [
     `),
   // What an agent's command may not have done itself is noted, but not led back.
   (db) => db.exec('ALTER TABLE file_change ADD COLUMN stays INTEGER NOT NULL DEFAULT 0'),
+  // Ids tell which of two changes came first, so none is given twice.
+  (db) =>
+    db.exec(`
+      CREATE TABLE file_edit (
+        id INTEGER PRIMARY KEY AUTOINCREMENT,
+        session_id TEXT NOT NULL REFERENCES session ON DELETE CASCADE,
+        message_id TEXT NOT NULL REFERENCES message ON DELETE CASCADE,
+        path TEXT NOT NULL,
+        before TEXT REFERENCES blob,
+        after TEXT,
+        mode INTEGER,
+        forgotten INTEGER NOT NULL DEFAULT 0,
+        stays INTEGER NOT NULL DEFAULT 0
+      ) STRICT;
+      INSERT INTO file_edit (id, session_id, message_id, path, before, after, mode, forgotten, stays)
+        SELECT id, session_id, message_id, path, before, after, mode, forgotten, stays FROM file_change;
+      DROP TABLE file_change;
+      ALTER TABLE file_edit RENAME TO file_change;
+      CREATE INDEX file_change_session ON file_change (session_id);
+      CREATE INDEX file_change_message ON file_change (message_id, path);
+      CREATE INDEX file_change_before ON file_change (before);
+      CREATE INDEX file_change_after ON file_change (after);
+    `),
 ]

@@ -42,6 +42,8 @@ export interface StagedRevert extends RevertedFiles {
   readonly wholeFiles: readonly string[]
   /** A person wants these to stay as the turns left them. */
   readonly wantedFiles: readonly string[]
+  /** Id of the newest change that anybody had noted by then. */
+  readonly newestChange: number
 }
 
 interface SessionRow {
@@ -136,7 +138,9 @@ export function makeSessionStore({ sql, write }: Database): SessionStore {
 }
 
 const revertOf = (row: SessionRow | undefined): StagedRevert | undefined =>
-  row?.revert ? { unclearFiles: [], wholeFiles: [], wantedFiles: [], ...JSON.parse(row.revert) } : undefined
+  row?.revert
+    ? { unclearFiles: [], wholeFiles: [], wantedFiles: [], newestChange: 0, ...JSON.parse(row.revert) }
+    : undefined
 
 function sessionOf(row: SessionRow): SessionInfo {
   const revert = revertOf(row)

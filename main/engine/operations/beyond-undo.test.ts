@@ -1,0 +1,40 @@
+import { expect, test } from 'vitest'
+import type { AssistantPart } from '#platform/engine/index.ts'
+import type { JsonRecord } from '#shared/json/fields.ts'
+import { doneBeyondUndo } from './beyond-undo.ts'
+
+const call = (name: string, input: JsonRecord, metadata?: JsonRecord) =>
+  ({
+    type: 'tool',
+    id: '1',
+    name,
+    state: { status: 'completed', input, content: [], metadata },
+    time: { created: 0 },
+  }) as Extract<AssistantPart, { type: 'tool' }>
+
+const gateway = (toolName: string, input: JsonRecord) =>
+  call('call_dynamic_tool', { namespace: 'external_agents', toolName, arguments: input })
+
+test.each([
+  ['git push', call('shell', { command: 'git push' })],
+  ['alembic upgrade head', call('shell', { command: 'alembic upgrade head' })],
+  ['git branch -D old', call('shell', { command: 'git branch -D old' })],
+  ['git switch old', call('shell', { command: 'git switch old' }, { hasMovedGit: true })],
+  ['what it remembers of "units"', call('memory_remember', { key: 'units', value: 'metres' })],
+  ['what it remembers of "units"', call('memory_forget', { key: 'units', scope: 'user' })],
+  ['delegate_agent', call('delegate_agent', { prompt: 'Mend it', mode: 'in_place' })],
+  ['external_agents.delegate_claude Mend it', gateway('delegate_claude', { description: 'Mend it' })],
+])('"Undo" names %s', async (named, done) => {
+  expect(await doneBeyondUndo([done], '/project', false)).toEqual([named])
+})
+
+test('"Undo" names nothing that stays within reach, or ends with the chat', async () => {
+  const done = [
+    call('shell', { command: 'touch a.txt' }),
+    call('memory_remember', { key: 'units', value: 'metres', scope: 'session' }),
+    call('delegate_agent', { prompt: 'Mend it' }),
+    gateway('delegate_claude', { description: 'Mend it', worktree: true }),
+    gateway('delegate_antigravity', { description: 'Look at it', executionMode: 'plan' }),
+  ]
+  expect(await doneBeyondUndo(done, '/project', false)).toEqual([])
+})

@@ -1,0 +1,65 @@
+import { afterAll, expect, test } from 'vitest'
+import { openStore } from '../store/store.ts'
+import { spokenOf } from './spoken-of.ts'
+
+const store = openStore(':memory:')
+afterAll(store.close)
+
+/** Nobody finds it any more: the command has taken it away. */
+const folder = '/shop'
+const time = { created: 1, updated: 1 }
+const [sessionID, turnID] = ['ses_1', 'msg_2']
+const inputs = [
+  { path: 'src/page.ts', content: 'import "./load.ts"\nideas.txt = load().json' },
+  {
+    command: `prettier --write docs/ 'assets/*.{scss,less}' *.test.js; for name in one two; do sort "$name.csv"; done`,
+  },
+  { cwd: folder, path: 'Übersicht', content: "folder = path.join(root, 'data', day)" },
+]
+
+store.sessions.add({ id: sessionID, title: '', agent: 'build', location: { directory: folder }, metadata: {}, time })
+const say = (id: string) => store.transcript.append(sessionID, { type: 'user', id, text: 'Tidy letter.md up', time })
+const work = (id: string, inputs: readonly Record<string, unknown>[]) =>
+  store.transcript.append(sessionID, {
+    type: 'assistant',
+    id,
+    agent: 'build',
+    model: { providerID: 'test', id: 'small' },
+    content: inputs.map((input, index) => {
+      return { type: 'tool', id: `${id}-${index}`, name: 'any', state: { status: 'running', input }, time }
+    }),
+    time,
+  })
+say('msg_0')
+work('msg_1', [{ path: 'old.md' }])
+say(turnID)
+work('msg_3', inputs)
+
+test.each([
+  ['src/page.ts', 'its name'],
+  ['load.ts', 'its name in a text'],
+  ['ideas.txt', 'its name on a new line'],
+  ['Übersicht'.normalize('NFD'), 'its name, as a Mac writes it'],
+  ['docs/plans/letter.md', 'a folder around it'],
+  ['data/1.bin', 'a folder in quotes'],
+  ['assets/page.less', 'its ending among others'],
+  ['page.test.js', 'the whole of its ending'],
+  ['one.csv', 'its ending behind a variable'],
+])('the agent has spoken of %s: %s', async (path) => {
+  expect(await spokenOf(store, { sessionID, turnID })(`${folder}/${path}`)).toBe(true)
+})
+
+test.each([
+  ['letter.md', 'only the person has'],
+  ['old.md', 'only in an earlier turn'],
+  ['src/letter.md', 'only of a file beside it'],
+  ['my-page.ts', 'only of a longer name'],
+  ['shop.json', 'only of a value in its script'],
+  ['page.js', 'only of longer endings'],
+])("the agent hasn't spoken of %s: %s", async (path) => {
+  expect(await spokenOf(store, { sessionID, turnID })(`${folder}/${path}`)).toBe(false)
+})
+
+test('where the turn was taken back meanwhile, nothing was spoken of', async () => {
+  expect(await spokenOf(store, { sessionID, turnID: 'gone' })(`${folder}/src/page.ts`)).toBe(false)
+})

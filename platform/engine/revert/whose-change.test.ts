@@ -1,0 +1,114 @@
+import { mkdir, rename, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { type KeptFiles, type PluginHandle, slashed } from '../index.ts'
+import { keepFiles, nothingLeft, shell, startWithCommands, waits } from './test-commands.ts'
+
+const write = (path: string, content: string) => ({ call: 'write', input: { path, content } })
+
+test('what somebody saves beside a quick command stays, but many files at once are the work of a program', async () => {
+  const { at, ask, close, readAll, undo } = await startWithCommands([], {
+    answers: [[shell('sh work')], ['Done.'], [shell('sh work')], ['Done.'], ['As you like.']],
+  })
+  const held = { 'a.js': '1\n', 'b.js': '1\n', 'c.js': '1\n', 'letter.md': 'Dear Ann\n' }
+  for (const [name, text] of Object.entries(held)) await writeFile(at(name), text)
+  // Stands for a formatter, which is done with all of them at the same moment.
+  await writeFile(at('work'), 'sed -i s/1/one/ a.js b.js c.js; echo > d.js; touch a.js b.js c.js')
+  await ask('Format it')
+  expect(await undo()).toEqual({ left: [], unclear: ['d.js'] })
+  expect(await readAll(['a.js', 'b.js', 'c.js'])).toEqual(['1\n', '1\n', '1\n'])
+
+  // And this for a person.
+  await writeFile(at('work'), 'echo "Dear Bob" > letter.md; echo New > new.md')
+  await ask('Look around')
+  expect((await undo()).unclear.toSorted()).toEqual(['letter.md', 'new.md'])
+  await ask('Something else')
+  expect(await readAll(['letter.md', 'new.md'])).toEqual(['Dear Bob\n', 'New\n'])
+  await close()
+})
+
+test.each([false, true])(
+  'what changes is the work of a command that names it, or that was spoken of, unless it only looks: %s',
+  async (isLooking) => {
+    const heard: string[] = []
+    const hearOf = (changed: readonly string[]) => void heard.push(...changed)
+    const plugin = (engine: PluginHandle) => keepFiles(engine, { hearOf, isLooking })
+    const script = 'echo 2 > told.md; rm -r old; ln -s . old; echo > cache.pyc'
+    const answers = [[write('work', script)], [shell('echo 2 > named.md; sh work')], ['Done.']]
+    const { at, ask, close, readAll, undo, undoUnclear } = await startWithCommands([], { answers, plugin })
+    const names = ['named.md', 'told.md', 'old/plan.md']
+    await mkdir(at('old'))
+    for (const name of names) await writeFile(at(name), '1\n')
+    await ask('Work')
+    expect(heard).toEqual((isLooking ? ['named.md'] : ['named.md', 'told.md']).map((name) => slashed(at(name))))
+    const { left, unclear } = await undo()
+    expect([left, unclear.toSorted()]).toEqual([[], isLooking ? ['old', 'old/plan.md', 'told.md'] : []])
+    if (isLooking) expect([await readAll(names), await undoUnclear()]).toEqual([['1\n', '2\n', 'ENOENT'], nothingLeft])
+    expect(await readAll(names)).toEqual(['1\n', '1\n', '1\n'])
+    await close()
+  },
+)
+
+test('what git has put there stays, and only what it has merged into unsaved lines may go back', async () => {
+  const heard: string[] = []
+  const plugin = (engine: PluginHandle) =>
+    engine.shell.hook('create.before', (event) => {
+      const at = (name: string) => join(event.cwd, name)
+      event.keeps = {
+        paths: [],
+        unnamed: [at('unsaved.md')],
+        findOthers: async () => [
+          ...['clean.md', 'dropped.md'].map((name) => ({
+            path: at(name),
+            before: { data: Buffer.from('1\n'), mode: 0o644 },
+          })),
+          { path: at('stashed.md') },
+        ],
+        isOfGit: () => true,
+        hearOf: (changed) => void heard.push(...changed),
+      } satisfies KeptFiles
+    })
+  const names = ['unsaved.md', 'clean.md', 'stashed.md']
+  const { at, ask, close, readAll, undo, undoUnclear } = await startWithCommands(
+    [shell(`for file in ${names.join(' ')}; do echo theirs >> $file; done`)],
+    { plugin },
+  )
+  for (const name of names.slice(0, 2)) await writeFile(at(name), '1\n')
+  await ask('Pull')
+  expect([await undo(), heard]).toEqual([
+    { left: ['clean.md', 'dropped.md', 'stashed.md'], unclear: ['unsaved.md'] },
+    [],
+  ])
+  expect(await readAll(names)).toEqual(['1\ntheirs\n', '1\ntheirs\n', 'theirs\n'])
+  expect([await undoUnclear(), await readAll(names.slice(0, 1))]).toEqual([nothingLeft, ['1\n']])
+  await close()
+})
+
+test.each([
+  { changed: ['Cargo.lock'], unclear: [] },
+  { changed: ['Cargo.lock', 'Cargo.toml'], unclear: ['Cargo.lock', 'Cargo.toml'] },
+])('after a long build, a lock file waits only with what it has to fit: $changed', async ({ changed, unclear }) => {
+  const { at, askAndWork, close, readAll, undo } = await startWithCommands([shell(`sh build; ${waits}`)])
+  for (const name of ['Cargo.lock', 'Cargo.toml']) await writeFile(at(name), '1\n')
+  // What was just written perhaps has changed.
+  await writeFile(at('build'), `for file in ${changed.join(' ')}; do echo 2 > $file; done; touch Cargo.toml`)
+  await askAndWork(async () => {})
+  expect((await undo()).unclear.toSorted()).toEqual(unclear)
+  expect(await readAll(changed)).toEqual(changed.map(() => (unclear.length > 0 ? '2\n' : '1\n')))
+  await close()
+})
+
+test('also what a script has deleted comes back when it has renamed the folder in which the agent works', async () => {
+  const plugin = (engine: PluginHandle) => keepFiles(engine, { findOthers: async () => [] })
+  const script = 'rm plan.md; echo 2 > notes.md; mv "$PWD" "$PWD-2"'
+  const { at, ask, close, folder, readAll, undo } = await startWithCommands([], {
+    answers: [[write('work', script), write('notes.md', '1½\n')], [shell('sh work')], ['Done.']],
+    plugin,
+  })
+  for (const name of ['plan.md', 'notes.md']) await writeFile(at(name), '1\n')
+  await ask('Work')
+  expect(await undo()).toEqual(nothingLeft)
+  expect(await readAll(['plan.md', 'notes.md'])).toEqual(['1\n', '1\n'])
+  await rename(`${folder}-2`, join(folder, 'renamed'))
+  await close()
+})
