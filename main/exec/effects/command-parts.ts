@@ -17,6 +17,8 @@ export interface CommandPart {
   readonly scope: readonly number[]
   /** The conditions on which it runs, outermost first: what it sets is sure only within them. */
   readonly branch: readonly number[]
+  /** Something before it has failed: it stands behind `||`. */
+  readonly isFallback?: true
 }
 
 /** Its words, and the files that its signs name. */
@@ -77,6 +79,7 @@ interface OpenCommand {
   source?: CommandPart
   scope: readonly number[]
   branch: readonly number[]
+  isFallback?: true
 }
 
 interface PendingText {
@@ -142,6 +145,7 @@ class LineReader {
       this.#endCommand(sign === '|' || sign === '|&')
       if (!goesOn) this.#chain = []
       else if (isChained && this.#chain.length === 0) this.#chain = [this.#at]
+      if (sign === '||') this.#command.isFallback = true
     }
     if (sign === '\n') this.#readPendingTexts()
     // Behind a pattern of `case`.

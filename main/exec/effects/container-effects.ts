@@ -1,5 +1,6 @@
 import path from 'node:path'
 import { databasePrograms } from './database-effects.ts'
+import { effectsOfHanded } from './handed-commands.ts'
 import type { JudgedEffect } from './judged-effect.ts'
 import { type ProgramCall, valuesOf } from './program-call.ts'
 
@@ -17,21 +18,25 @@ export function containerEffects(call: ProgramCall): readonly JudgedEffect[] {
   const started = args.findIndex((arg, index) => index > 1 && startedInContainers.includes(arg))
   const words = started < 0 ? [] : args.slice(started).map((word) => asHere(word, mounts))
   const losses = (started < 0 ? [] : starting(words)).filter(
-    ({ effect }) => effect === 'loses' || (effect === 'deletes' && mounts.length > 0),
+    ({ effect, isInDatabase }) => isInDatabase || effect === 'loses' || (effect === 'deletes' && mounts.length > 0),
   )
   return [
     ...losses,
+    // Behind `docker run` it may be a container that is called like a cloud.
+    ...(isComposing(call) && args.includes('run') ? effectsOfHanded(call) : []),
     ...mounts.flatMap(({ isReadOnly, source }) => (isReadOnly ? looking(source) : changing(source))),
     ...(args.includes('--privileged') ? [{ effect: 'changesOutside' } as const] : []),
   ]
 }
 
+const isComposing = ({ args, name }: Pick<ProgramCall, 'args' | 'name'>) =>
+  args[0] === 'compose' || name === 'docker-compose'
+
 /** `docker compose -f ../shop/compose.yml up` does the same as behind `cd ../shop`. */
 function composedElsewhere({ args, inFolder, name }: ProgramCall): readonly JudgedEffect[] | undefined {
   const first = args[0] === 'compose' ? 1 : 0
   const [option = '', place = '', ...others] = args.slice(first)
-  const isComposing = first === 1 || name === 'docker-compose'
-  if (!isComposing || !/^(?:-f|--file|--project-directory)$/.test(option)) return
+  if (!isComposing({ args, name }) || !/^(?:-f|--file|--project-directory)$/.test(option)) return
   const folder = option === '--project-directory' ? place : path.posix.dirname(place)
   return inFolder(folder, [...args.slice(0, first), ...others])
 }

@@ -2,12 +2,23 @@ import { isFilledIn } from './fillings.ts'
 import type { JudgedEffect } from './judged-effect.ts'
 import { isOwnAddress, operandsOf, type ProgramCall, valuesOf } from './program-call.ts'
 
-export const databasePrograms = ['psql', 'mysql', 'mariadb', 'mongosh', 'redis-cli', 'sqlite3', 'duckdb', 'dropdb']
+export const databasePrograms = [
+  'psql',
+  'mysql',
+  'mariadb',
+  'mongosh',
+  'redis-cli',
+  'sqlite3',
+  'duckdb',
+  'dropdb',
+  'pg_restore',
+]
 
 /** All that a table or more holds. */
 const emptying = new RegExp(
   [
     '^dropdb ',
+    '^pg_restore (?:.* )?-(?:c|-clean)(?: |$)',
     String.raw`\bdrop\s+(?:table|database|schema)\b`,
     String.raw`\btruncate\s+(?:table\s+)?["${'`'}\w]`,
     // Redis and MongoDB
@@ -20,7 +31,7 @@ const deletesAllRows = (statement: string) => /\bdelete\s+from\b/i.test(statemen
 
 /** Code that does so: `User.delete_all`, `User.objects.all().delete()`, `DB::table('a')->delete()`. */
 const emptyingCode =
-  /\b(?:delete|destroy|drop)_all\b|(?:::|->)truncate\(\)|\ball\(\)(?:\.|->)delete\(\)|\btable\([^()]*\)->delete\(\)|\bdeleteMany\(\s*(?:\{\s*\})?\s*\)/
+  /\b(?:delete|destroy|drop)_all\b|(?:::|->)truncate\(\)|\ball\(\)(?:\.|->)delete\(\)|\btable\([^()]*\)->delete\(\)|\bdeleteMany\(\s*(?:\{\s*\}\s*)?\)/
 const emptyingStatement = /^\s*(?:truncate|drop\s+(?:table|database|schema)|delete\s+from)\s/i
 
 /** Whether other programs would empty tables by what they are told: `wp db query 'truncate a'`, `rails runner …`. */
@@ -56,7 +67,8 @@ export function databaseEffects(call: ProgramCall): readonly JudgedEffect[] {
   // Here a name without a dot is a server, too.
   const servers = [...serversIn(args), ...valuesOf(args, '-h', '--host')]
   if (!isReading && [...servers, ...serversInFiles()].some(isElsewhere)) return [{ effect: 'leaves' }]
-  return [...changing(), ...(isEmptying ? [{ effect: 'loses' } as const] : [])]
+  if (isReading) return changing()
+  return [...changing(), { effect: isEmptying ? 'loses' : 'changes', isInDatabase: true }]
 }
 
 /** What a database is told, by options, as arguments or as if it were typed. */
@@ -83,19 +95,19 @@ export const serversIn = (args: readonly string[]): readonly string[] =>
     // Else it is code, or a statement.
     return [
       ...(databaseAddress.exec(arg)?.slice(1) ?? []),
-      ...(pairs.every((pair) => /^-*[\w-]+=/.test(pair)) ? hosts : []),
+      ...(pairs.every((pair) => /^[\w-]+=/.test(pair)) ? hosts : []),
     ]
   })
 
 /** A file of settings for the real thing goes into the environment of code: nobody sees what that does there. */
 const givesSettings =
-  /(?:(?:^|[\s;&|])(?:source|\.)\s+|--env-file[= ]|\b(?:export|env)\s+\$\([^)]*\s|\bdotenv\s.*-e\s+)(?<file>[\w./~-]*\.env\.(?:live|prod|stag)[\w.-]*)/
+  /(?:(?:^|[\s;&|])(?:source|\.)\s+|--env-file[= ]|\b(?:export|env)\s+\$\([^)]{0,200}\s|\bdotenv\s.*-e\s+)(?<file>[\w./~-]*\.env\.(?:live|prod|stag)[\w.-]*)/
 const startsScript =
   /(?:^|[\s;&|(])(?:node|tsx|deno|bun|npm|npx|pnpm|yarn|python3?|uv|ruby|rails|rake|bundle|php|make)\s/
 /** Without being told, these use the server that `.env` names. */
 const migrators =
   /(?:^|[\s;&|(])(?:prisma\s+(?:db\s+(?:push|seed|execute)|migrate)|drizzle-kit\s+(?:push|migrate)|knex\s+(?:migrate|seed)|sequelize(?:-cli)?\s+db)\b/
-const databaseAddress = /^(?:-*[\w-]+=)?((?:postgres|mysql|mariadb|mongodb|redis|mssql|sqlserver)[\w+]*:\/\/.*)/s
+const databaseAddress = /^(?:[\w-]+=)?((?:postgres|mysql|mariadb|mongodb|redis|mssql|sqlserver)[\w+]*:\/\/.*)/s
 
 /** Programs work with the server that such a variable names. */
 export function namesServerElsewhere(setting: string): boolean {

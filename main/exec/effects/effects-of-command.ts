@@ -4,7 +4,17 @@ import { type CommandPart, commandParts, defining, innerCommands, textsOf } from
 import { namesServerElsewhere, reachesDatabase } from './database-effects.ts'
 import { endsByName } from './ended-by-name.ts'
 import { commandsFedBy } from './fed-commands.ts'
-import { filling, fillings, foundAmong, holdsVariable, isFilledIn, isFound, unknown, withFoundAs } from './fillings.ts'
+import {
+  filling,
+  fillings,
+  foundAmong,
+  holdsVariable,
+  isFilledIn,
+  isFound,
+  namesAmong,
+  unknown,
+  withFoundAs,
+} from './fillings.ts'
 import { type Folder, folderAt, perhapsAt } from './folder.ts'
 import { type JudgedEffect, withMoved, writing } from './judged-effect.ts'
 import { LineValues } from './line-values.ts'
@@ -34,13 +44,24 @@ const unclear: readonly JudgedEffect[] = [{ effect: 'unclear' }]
 
 /** What each command of a line does, also behind other programs, within brackets and within words. */
 export function effectsOfCommand(line: string, cwd: string, around: Places): readonly JudgedEffect[] {
+  // The same signs would stand for what the shell fills in.
+  if (isFilledIn(line)) return unclear
   const places = remembered(around)
   const folder = folderAt(cwd, places)
   const unset = { variables: new Map(), functions: new Map(), isTold: true, isPlain: true }
   const start = { folder, before: folderAt(undefined, places), ...unset }
   const isElsewhere = reachesDatabase(line, (file) => places.settingsIn(folder.pathOf(file) ?? ''))
-  return [...withMoved(new LineJudge(places, start, 0).judge(line)), ...(isElsewhere ? [changesDatabase] : [])]
+  const effects = withMoved(new LineJudge(places, start, 0).judge(line))
+  const isReadByName = ({ namesKeys }: JudgedEffect) => namesKeys && handsOn.test(line)
+  return [
+    ...effects.map((judged) => (isReadByName(judged) ? { ...judged, effect: 'private' as const } : judged)),
+    ...(isElsewhere ? [changesDatabase] : []),
+  ]
 }
+
+/** Another command may open what one has named: `cat $(ls ~/.ssh/*)`, `ls ~/.ssh/* | xargs cat`. */
+const handsOn =
+  /`|\$(?!HOME\b|\{HOME\}|\?)|<\(|\bxargs\b|(?<!\|)\|(?!\||\s*(?:cat|cut|grep|head|less|tail|wc)\b)|>(?!&|\s*\/dev\/null\b)/
 
 /** What reads a variable or plainly sets it. Where its name is left besides, something else may set it: `printf -v name`. */
 const plainUses = /\$\{?[a-z_]\w*(?!\w|:?=)|(?:^|[;&|(\n])[ \t]*[a-z_]\w*=/gi
@@ -60,6 +81,12 @@ const systemPrograms = /^(?:\/usr(?:\/local)?|\/opt\/homebrew)?\/s?bin\/[^/]+$/
 /** Tools of others lie in the project, too: `node_modules/.bin/wrangler`. */
 const installed = /(?:node_modules|venv|vendor)\/(?:.*\/)?\.?bin\//
 
+/**
+ * Goes through the commands of a line in their order, and runs none. What one of them changes for those behind it, such as the
+ * folder, a variable or a function, is kept in `Scopes`, so `cd ~; rm a` and `D=~; rm "$D/a"` come to the same. What only the
+ * shell will know may be anything. A line within this one, as in `sh -c 'rm a'`, gets a judge of its own, which begins with
+ * what holds there.
+ */
 class LineJudge {
   readonly #places: Places
   readonly #depth: number
@@ -78,7 +105,7 @@ class LineJudge {
 
   constructor(places: Places, start: Surroundings, depth: number, rest = '', room = { left: mostJudged }) {
     this.#places = places
-    this.#scopes = new Scopes(start)
+    this.#scopes = new Scopes(start, places)
     this.#depth = depth
     this.#rest = rest
     this.#room = room
@@ -99,7 +126,9 @@ class LineJudge {
     this.#judgeAll(parts)
     while (this.#depth < mostRepeated.length && this.#round < this.#lastRound) {
       this.#round++
-      this.#judgeAll(this.#repeated)
+      const repeated = this.#repeated
+      if (repeated[0]) this.#scopes.repeat(repeated[0])
+      this.#judgeAll(repeated)
     }
     const atExit = this.#atExit.flatMap(({ line: last, scope }) => this.#judgeLine(last, this.#scopes.at(scope)))
     return [...[...this.#judged.values()].flat(), ...atExit]
@@ -130,6 +159,7 @@ class LineJudge {
   #judgePart(part: CommandPart): readonly JudgedEffect[] {
     if (this.#room.left-- <= 0) return unclear
     this.#scopes.leaveBranches(part)
+    if (part.isFallback && this.#hasChainMoved(part)) this.#scopes.stay(part)
     const around = this.#scopes.at(part.scope)
     const [first, name = '', body = ''] = part.words
     if (first === defining) {
@@ -161,7 +191,11 @@ class LineJudge {
     return [
       ...redirected,
       ...([...settings, ...exported].some(namesServerElsewhere) ? [{ effect: 'leaves' } as const] : []),
-      ...(endsByName(part, [part.source, ...finding]) ? [{ effect: 'changesOutside' } as const] : []),
+      ...folder.takingKeys(
+        'git',
+        [...settings, ...exported].filter((setting) => setting.startsWith('GIT_WORK_TREE=')),
+      ),
+      ...(endsByName(part, [part.source, ...finding], folder) ? [{ effect: 'changesOutside' } as const] : []),
       ...(this.#judgeShellWord(command, given, part) ?? this.#judgeWords(command, given, part)),
     ]
   }
@@ -206,8 +240,10 @@ class LineJudge {
       case 'popd': {
         const [place] = operandsOf(args.filter((arg) => arg !== '-'))
         const isBack = args.includes('-') || name === 'popd' || (name === 'pushd' && !place)
-        const folder = isBack ? around.before : this.#folderBehind(part, place ?? this.#places.home, around)
-        this.#scopes.keep(part, { folder, before: around.folder })
+        const behind = isBack
+          ? ([around.before] as const)
+          : this.#folderBehind(part, place ?? this.#places.home, around)
+        this.#scopes.enter(part, ...behind)
         return []
       }
       case 'eval':
@@ -246,19 +282,32 @@ class LineJudge {
     return (this.#round === 0 ? farthest : undefined) ?? others ?? unknown
   }
 
-  /** Where `cd` leads, or leaves the commands behind it. */
-  #folderBehind(part: CommandPart, place: string, around: Surroundings): Folder {
+  /** Where `cd` leads, or leaves the commands behind it, and on what condition that is sure. */
+  #folderBehind(part: CommandPart, place: string, around: Surroundings): readonly [Folder, branch?: readonly number[]] {
     const folder = this.#folderAt(place, around)
-    if (!this.#places.isHere) return folder
-    // Nothing may have been printed: then it leads home.
-    if (isFound(place)) return perhapsAt(folderAt(this.#places.home, this.#places), folder, this.#places)
+    if (!this.#places.isHere) return [folder]
+    if (isFound(place)) {
+      // Nothing may have been printed: then it leads home.
+      const others = [this.#places.home, ...namesAmong(place)].map((name) => this.#folderAt(name, around))
+      return [others.reduce((perhaps, other) => perhapsAt(other, perhaps, this.#places), folder)]
+    }
     const index = this.#parts.indexOf(part)
-    const isCondition = (this.#parts[index + 1]?.branch.length ?? 0) > part.branch.length
     const isThere = folder.path === undefined || this.#places.filesNamed(`${folder.path}/.`)?.length !== 0
     // By a command before it, such as `git clone`.
     const name = new RegExp(String.raw`(?<![\w-])${RegExp.escape(path.basename(place))}(?![\w-])`)
     const isMade = this.#parts.slice(0, index).some((each) => textsOf(each).some((text) => name.test(text)))
-    return isCondition || isThere || isMade ? folder : perhapsAt(around.folder, folder, this.#places)
+    if (isThere || isMade) return [folder]
+    const { branch = [] } = this.#parts[index + 1] ?? {}
+    return branch.length > part.branch.length ? [folder, branch] : [perhapsAt(around.folder, folder, this.#places)]
+  }
+
+  /** Whether one of the commands before it that `&&` and `||` join with it goes elsewhere. */
+  #hasChainMoved(part: CommandPart): boolean {
+    const isOfChain = ({ branch }: CommandPart) => branch.includes(part.branch.at(-1)!)
+    const first = this.#parts.findIndex(isOfChain) - 1
+    return this.#parts
+      .slice(0, this.#parts.indexOf(part))
+      .some((each, index) => (index === first || isOfChain(each)) && /^(?:cd|pushd)$/m.test(each.words.join('\n')))
   }
 
   #judgeWords(
@@ -380,6 +429,7 @@ class LineJudge {
       isOfProject: false,
       ...(input !== undefined && { input }),
       isPlain: around.isPlain && around.folder.kindOf('.') === 'own',
+      isForTests: ['RAILS_ENV', 'MIX_ENV'].some((variable) => around.variables.get(variable) === 'test'),
       secretVariables: this.#values.secretVariables(around),
       serversInFiles: () => this.#values.serversInFiles(part, around),
       inFolder: (place, others) =>

@@ -1,5 +1,5 @@
 import path from 'node:path'
-import { foundAmong, isFilledIn, namesAmong, withFoundAs } from './fillings.ts'
+import { fillings, foundAmong, isFilledIn, namesAmong, withFoundAs } from './fillings.ts'
 import { anyBelow, foldersOfFind, namesOfFind } from './found-names.ts'
 import { type JudgedEffect, writing } from './judged-effect.ts'
 import { isPattern } from './key-places.ts'
@@ -56,8 +56,8 @@ function goalsOf({ args, name }: ProgramCall): readonly [sources: readonly strin
 
 /** `draft.{txt,md}` is two names. */
 function namesInBraces(word: string): readonly string[] {
-  const [, start, list, end] = /^([^{]*)\{([^{}]*,[^{}]*)\}(.*)$/s.exec(word) ?? []
-  return list === undefined ? [word] : list.split(',').map((name) => start + name + end)
+  const [, start, list, end] = /^([^{]*)\{([^{}]*)\}(.*)$/s.exec(word) ?? []
+  return !list?.includes(',') ? [word] : list.split(',').map((name) => start + name + end)
 }
 
 /** A folder takes in what comes there under its own name. What a whole folder brings along, nobody names. */
@@ -66,10 +66,14 @@ function arriving(sources: readonly string[], goal: string, call: ProgramCall): 
   if (/^(?:cp|mv)$/.test(call.name) && hasOption(call.args, 'n', 'no-clobber')) return copyingInto(goal, call)
   const isFolder = call.isFolder(goal)
   // Whatever comes there, this file goes.
-  if (!isFolder && call.isThere(goal)) return call.replacing(goal)
+  if (!isFolder && call.isThere(goal)) {
+    const perhapsWithin = call.isHere ? [] : sources.map((source) => `${goal}/${path.basename(source)}`)
+    return [goal, ...perhapsWithin].flatMap((file) => call.replacing(file))
+  }
   const perhaps = namesPerhaps(goal).flatMap((name) => call.deleting(name).map(asChange))
   const effects = sources.flatMap((source) => {
-    const names = isFolder ? call.filesNamed(source).map((file) => `${goal}/${path.basename(file)}`) : [goal]
+    const files = namesHost(source) ? nameElsewhere(source) : call.filesNamed(source)
+    const names = isFolder ? files.map((file) => `${goal}/${path.basename(file)}`) : [goal]
     const isNamed = names.length > 0 && !isFilledIn(source) && ![source, ...names].some(call.isFolder)
     return isNamed ? names.flatMap((name) => call.replacing(name)) : copyingInto(goal, call)
   })
@@ -140,7 +144,31 @@ const converting: Judge = (call) => {
   const isRead = args.at(-2) === '-i' || (operandsOf(args).length === 1 && !args.includes('--replace-input'))
   return isRead ? changing() : [...changing(), ...replacing(args.at(-1) ?? '')]
 }
-const namesHost = (arg: string) => /^(?:\w+:\/\/|[\w.@-]+::?(?!\\))/.test(arg) && !/^\w:[\\/]/.test(arg)
+/** The host's name may be filled in, too. */
+function namesHost(arg: string): boolean {
+  const place = withFoundAs(arg.replace(fillings, 'host'), 'host')
+  return /^(?:\w+:\/\/|[\w.@-]+::?(?!\\))/.test(place) && !/^\w:[\\/]/.test(place)
+}
+/** Behind a slash stands nothing: then all comes that is in the folder. */
+const nameElsewhere = (source: string): readonly string[] => /[^/:]+$/.exec(source) ?? []
+
+/** Any other option could start a program, or delete what was fetched. */
+const fetchingOptions: Readonly<Record<string, RegExp>> = {
+  scp: /^-(?:[46BCpqrTv]+|[lP]\d*)$/,
+  rsync:
+    /^(?:-[ACDEHKLOPRSUVWXacdghiklmopqrtuvxyz0-9]+|--(?:archive|bwlimit|checksum|compress|delete(?:-\w+)*|exclude|existing|human-readable|ignore-existing|include|info|itemize-changes|links|max-size|min-size|no-\w+|partial|perms|progress|recursive|size-only|stats|times|update|verbose)(?:=.*)?)$/,
+}
+
+/** `scp web1:/var/log/app.log data/` only brings files here. What is filled in could carry text there. */
+function isFetching(call: ProgramCall): boolean {
+  const { args, name } = call
+  const isPlain = (arg: string, index: number) =>
+    !arg.startsWith('-') ||
+    fetchingOptions[name]!.test(arg) ||
+    (name === 'rsync' && /^-[acprtuvzP]*e$/.test(arg) && /^ssh(?: -p ?\d+)?$/.test(args[index + 1] ?? ''))
+  const [, goals] = goalsOf(call)
+  return args.every(isPlain) && !args.some(isFilledIn) && !goals.some(namesHost)
+}
 
 /** Programs that work on the files that their arguments name. */
 export const fileJudges: Readonly<Record<string, Judge>> = {
@@ -151,13 +179,14 @@ export const fileJudges: Readonly<Record<string, Judge>> = {
     return [...lookingAll(call), ...(order < 0 ? [] : call.starting([...call.args.slice(order + 1), names]))]
   },
   tar: tarEffects,
+  zip: zipEffects,
   unzip: (call) => ['.', ...valuesOf(call.args, '-d')].flatMap((folder) => copyingInto(folder, call)),
   rsync(call) {
     if (hasOption(call.args, 'n', 'dry-run')) return lookingAll(call)
-    if (call.args.some(namesHost)) return sending(call)
+    if (call.args.some(namesHost) && !isFetching(call)) return sending(call)
     return [...mirroring(call), ...(call.args.includes('--remove-source-files') ? movingAll(call) : [])]
   },
-  scp: (call) => (call.args.some(namesHost) ? sending(call) : copyingAll(call)),
+  scp: (call) => (call.args.some(namesHost) && !isFetching(call) ? sending : copyingAll)(call),
   dd: ({ args, replacing }) => valuesOf(args, 'of').flatMap((file) => replacing(file)),
   sort: (call) => [
     ...lookingAll(call),
@@ -186,6 +215,7 @@ export const fileJudges: Readonly<Record<string, Judge>> = {
   rmdir: deletingAll,
   unlink: deletingAll,
   shred: deletingAll,
+  ...forAll(['trash', 'trash-put'], deletingAll),
   rimraf: deletingAll,
   'del-cli': deletingAll,
   // Of files that are the same, all but one.
@@ -250,4 +280,21 @@ function tarEffects(call: ProgramCall): readonly JudgedEffect[] {
     ? sweeping(operandsOf(args).flatMap((file) => leaving(file, call)))
     : []
   return [...(archive === undefined ? changing() : replacing(archive)), ...packed]
+}
+
+/** Behind them stands no file. */
+const valuedZipOptions = /^-(?:[bnPstZ]|tt|TT)$/
+
+function zipEffects(call: ProgramCall): readonly JudgedEffect[] {
+  const { args, changing, looking, replacing, running } = call
+  const names = args.filter((_, index) => !valuedZipOptions.test(args[index - 1] ?? ''))
+  const [archive = '', ...packed] = operandsOf(names)
+  const file = /\.\w+$|^-$/.test(archive) ? archive : `${archive}.zip`
+  return [
+    ...(hasOption(args, 'd', 'delete') ? replacing(file) : changing(file)),
+    ...packed.flatMap((each) => looking(each)),
+    ...(hasOption(args, 'm', 'move') ? sweeping(packed.flatMap((each) => leaving(each, call))) : []),
+    // By this program it tests what it has packed.
+    ...valuesOf(args, '-TT', '--unzip-command').flatMap((line) => running(line)),
+  ]
 }

@@ -18,6 +18,8 @@ import {
 
 /** Where a command runs, and what it does to the places that its arguments name from there. */
 export interface Folder {
+  /** Else nobody knows what is there. */
+  readonly isHere: boolean
   /** Nothing when it can't be told. */
   readonly path: string | undefined
   /** An argument as an absolute path; nothing when only the shell knows. */
@@ -108,7 +110,7 @@ export function folderAt(cwd: string | undefined, places: Places): Folder {
   const filesAt = (place: string): readonly string[] => {
     const entry = entryAt(place)
     const file = entry && places.follow(entry)
-    return file && !isFolder(file) ? [...new Set([file, entry])] : []
+    return file && !(places.isHere && isFolder(file)) ? [...new Set([file, entry])] : []
   }
 
   const deleting = (place: string): readonly JudgedEffect[] => {
@@ -128,6 +130,7 @@ export function folderAt(cwd: string | undefined, places: Places): Folder {
   const replacing = forEach((place) => concerning(changingAt(place), filesAt(place)))
 
   return {
+    isHere: places.isHere,
     path: cwd,
     pathOf,
     kindOf,
@@ -138,7 +141,7 @@ export function folderAt(cwd: string | undefined, places: Places): Folder {
       return [file, ...(path.dirname(folder) === folder ? [] : [folder])].some(isThere)
     },
     isThere: isPlaceThere,
-    isFolder: (place) => isFolder(pathOf(place) ?? ''),
+    isFolder: (place) => (places.isHere ? isFolder(pathOf(place) ?? '') : /(?:^|\/)\.{0,2}$/.test(place)),
     filesNamed: (place) => places.filesNamed(pathOf(place) ?? '') ?? [],
     changing: (place) =>
       place === undefined ? changingAt('new') : replacing(place).map((judged) => ({ ...judged, isSparing: true })),
@@ -160,7 +163,7 @@ export function folderAt(cwd: string | undefined, places: Places): Folder {
         const isTaken = takesFolders && !arg.startsWith('-') && file !== undefined && holdsKeys(places, file)
         return isTaken || kindOf(valueIn(arg)) === 'private'
       }
-      return args.some(isKey) ? [{ effect: 'private' }] : []
+      return args.some(isKey) ? [tellsNames(program) ? namingKeys : { effect: 'private' }] : []
     },
   }
 }
@@ -183,6 +186,10 @@ export function perhapsAt(elsewhere: Folder, folder: Folder, { filesNamed }: Pla
   }
 }
 
+/** They tell that there are keys, and not what these hold. */
+export const tellsNames = (program: string): boolean => /^(?:ls|stat|test|\[\[?)$/.test(program)
+export const namingKeys: JudgedEffect = { effect: 'looksOutside', namesKeys: true }
+
 const withoutFound = (place: string) => withFoundAs(place, '')
 
 /** Adds the files to what is done to them, if they are known. */
@@ -196,4 +203,4 @@ const takesWholeFolders = (program: string, args: readonly string[]): boolean =>
   (['grep', 'cp', 'scp'].includes(program) && args.some((arg) => /^-\w*[rRa]|^--(?:rec|arch)/.test(arg)))
 
 /** The place in `--file=place`, `-fplace`, `if=place`, `@place` and `host:place`. */
-const valueIn = (arg: string): string => /^(?:-\w(?=[/~.])|-*[\w-]+[=:]@?|@)(.+)$/s.exec(arg)?.[1] ?? arg
+const valueIn = (arg: string): string => /^(?:-\w(?=[/~.])|[\w-]+[=:]@?|@)(.+)$/s.exec(arg)?.[1] ?? arg

@@ -31,6 +31,7 @@ export function namesFoundBy(
   }
   if (program === listing || program === 'echo') return names
   if (program === 'du') return names.length > 0 ? names : ['*']
+  if (program === 'dirname') return names.map((name) => path.posix.dirname(name))
   if (program === 'basename') return names.slice(0, 1).map((name) => path.posix.basename(name, names[1]))
   const patterns = names.filter((name) => isPattern(name) && !/\s/.test(name))
   if (program === 'ls') return patterns.length > 0 ? patterns : ['*']

@@ -27,7 +27,9 @@ export function gitEffects(call: ProgramCall): readonly JudgedEffect[] {
   if (folder >= 0) return call.inFolder(before[folder + 1] ?? '', args.toSpliced(folder, 2))
   const otherPlaces = before.flatMap((arg, index) => {
     const [option, value = before[index + 1] ?? ''] = arg.split('=')
-    return option === '--git-dir' || option === '--work-tree' ? call.changing(value) : []
+    if (option === '--work-tree') return call.changing(value)
+    // "Undo" keeps no history.
+    return option === '--git-dir' ? call.changing(value).map(({ endangers, ...judged }) => judged) : []
   })
   /** Also `-c user.name=Ann`. */
   const isHarmless = (arg: string, index: number) =>
@@ -54,6 +56,9 @@ function commandEffects(call: ProgramCall, command: string): readonly JudgedEffe
     const named = files.flatMap((file) => call.deleting(file).filter(({ endangers }) => endangers))
     return [...changing(), ...named.map((judged) => ({ ...judged, ...discards, effect: 'changes' }) as const)]
   }
+
+  /** It stays after "Undo", which is to name it. So more than the folder changes. */
+  const newRepository = (folder?: string) => [...changing(), ...(folder ? changing(folder) : [])]
 
   if (!ordered.includes(command) && isKnown(['git', command, ...args])) {
     const looksByGit = call.pathOf('.')
@@ -85,14 +90,20 @@ function commandEffects(call: ProgramCall, command: string): readonly JudgedEffe
       return [...changing(), ...valuesOf(args, '-f', '--file').flatMap(changing)].map((judged) =>
         first.startsWith('user.') ? judged : { ...judged, redirects: true },
       )
+    case 'worktree': {
+      if (first === 'add') return newRepository(operands[1])
+      if (first !== 'remove') return changing()
+      if (hasOption(args, 'f', 'force')) return discarding(['changed', 'new', 'ignored'], operands[1])
+      // For other files git refuses.
+      const folder = call.pathOf(operands[1] ?? '')
+      return [
+        ...changing(),
+        ...(folder ? [{ effect: 'loses', discards: { folder, kinds: ['ignored'] } } as const] : []),
+      ]
+    }
     case 'clone':
     case 'init':
-    case 'worktree': {
-      const isRemoval = command === 'worktree' && first === 'remove' && hasOption(args, 'f', 'force')
-      const place =
-        command === 'worktree' ? (first === 'add' ? operands[1] : undefined) : operands[command === 'clone' ? 1 : 0]
-      return isRemoval ? discarding(['changed', 'new', 'ignored'], operands[1]) : changing(place)
-    }
+      return newRepository(operands[command === 'clone' ? 1 : 0])
     case 'reset':
       return hasOption(args, '', 'hard', 'merge') ? discarding(['changed']) : changing()
     case 'filter-repo':
@@ -119,8 +130,10 @@ function commandEffects(call: ProgramCall, command: string): readonly JudgedEffe
     case 'mv':
       return [...changing(), ...movingAll(call)]
     case 'branch':
-    case 'tag':
-      return hasOption(args, 'dD', 'delete') ? [...changing(), { effect: 'deletes' }] : changing()
+    case 'tag': {
+      const isOfBranches = command === 'branch' && ({ deletesBranches: true } as const)
+      return hasOption(args, 'dD', 'delete') ? [...changing(), { effect: 'deletes', ...isOfBranches }] : changing()
+    }
     case 'submodule':
       if (first === 'foreach') return call.running(operands.slice(1).join(' '))
       // What somebody has changed in one isn't asked of git.

@@ -7,7 +7,9 @@ import { wantsValue } from './started-programs.ts'
 export function effectsOfHanded(call: ProgramCall): readonly JudgedEffect[] {
   const letters = terminals.get(call.name)
   const effects =
-    letters === undefined ? [...withKeys(call), ...inOptions(call), ...onPhone(call)] : inTerminal(call, letters)
+    letters === undefined
+      ? [...withKeys(call), ...withSecrets(call), ...inOptions(call), ...onPhone(call)]
+      : inTerminal(call, letters)
   // It may run in another folder or for another account than the person has in mind.
   return effects.map(({ verb, ...judged }) => judged)
 }
@@ -54,7 +56,11 @@ function onPhone({ args, name, running }: ProgramCall): readonly JudgedEffect[] 
   return shell < 0 ? [] : running(args.slice(shell + 1).join(' ')).filter(({ isSweeping }) => isSweeping)
 }
 
-/** `aws-vault exec prod -- terraform destroy`, `conda run -n ml aws s3 rm a` */
+/** `sops exec-env keys.yaml 'make deploy'` */
+const withSecrets = ({ args, name, running }: ProgramCall): readonly JudgedEffect[] =>
+  name === 'sops' && /^exec-(?:env|file)$/.test(args[0] ?? '') ? running(args.at(-1)!) : []
+
+/** `aws-vault exec prod -- terraform destroy`, `conda run -n ml aws s3 rm a`, `direnv exec . fly deploy` */
 function withKeys({ args, name, starting }: ProgramCall): readonly JudgedEffect[] {
   if (scriptRunners.has(name)) return []
   const isStarted = (index: number) =>
@@ -62,7 +68,7 @@ function withKeys({ args, name, starting }: ProgramCall): readonly JudgedEffect[
   const start = args.findIndex((arg, index) => clouds.has(arg) && isStarted(index))
   return start < 0 ? [] : starting(args.slice(start))
 }
-/** Between both stand only options, perhaps with their values. */
-const behindStarter = /(?:^|\n)(?:--|exec|run)(?:\n-.*(?:\n[^-].*)?)*$/
+/** Between both stand only options, perhaps with their values. `direnv` wants a folder first. */
+const behindStarter = /(?:^|\n)(?:--|run|exec(?:\n[./~].*)?)(?:\n-.*(?:\n[^-].*)?)*$/
 /** What stands behind them is a name, not a program. */
 const namingOption = /^(?:-[^-vqy]|--(?:account|config|context|env\w*|name|prefix|profile|project))$/

@@ -45,6 +45,12 @@ export interface JudgedEffect {
   readonly discards?: Discarded
   /** Takes whole folders. */
   readonly isSweeping?: true
+  /** It tells that there are keys, and what they are called. */
+  readonly namesKeys?: true
+  /** A database remembers it, whatever happens to files. */
+  readonly isInDatabase?: true
+  /** Of git. Nothing leads to their commits any more. */
+  readonly deletesBranches?: true
   /** Later commands may send to another place than the name of a remote has stood for. */
   readonly redirects?: true
   /** The folder in which git only looks, unless settings there make it run programs. */

@@ -18,6 +18,7 @@ test.each<[string, { asks: string[]; runs: string[] }]>([
           'yarn workspace a run deploy',
         ],
         ...['docker compose -p release push', 'docker image push a', 'mvn -P release deploy'],
+        'dotnet publish -p:PublishProfile=a',
         ...['./gradlew clean publishReleaseBundle', './gradlew :a:publish', 'docker build --push .', 'svn commit -m a'],
       ],
       runs: [
@@ -29,7 +30,13 @@ test.each<[string, { asks: string[]; runs: string[] }]>([
           'npm -g install release-it',
         ],
         ...['docker build -t app:release .', 'docker stop release', 'tmux new -s deploy', 'mvn package -P release'],
-        ...['./gradlew publishToMavenLocal', 'npm run build:release', 'man kill', 'node a.js --mode release'],
+        ...[
+          './gradlew publishToMavenLocal',
+          'npm run build:release',
+          'dotnet publish -c Release',
+          'man kill',
+          'node a.js --mode release',
+        ],
       ],
     },
   ],

@@ -52,14 +52,15 @@ function ordered(call: ProgramCall): readonly JudgedEffect[] {
   if (word.meaning === 'ends') return args.includes('--help') ? [] : [changes]
   return word.meaning === 'sends' ? [{ ...sends, ...verbOf(call, word.text) }] : []
 }
-const sendingOption = /^(?:--(?:push|upload-(?:app|package))|\+run_app_build)$/
+const sendingOption =
+  /^(?:--(?:push|upload-(?:app|package))|\+run_app_build|[-/]+p(?:roperty)?:(?:PublishProfile|ContainerRegistry)=.*)$/
 /** There a commit goes to the server. */
 const sendingLine =
-  /^p?npm (?:access|dist-tag|org|owner|team) (?:add|create|destroy|grant|revoke|rm|set)|^(?:svn (?:ci|commit|import|(?:un)?lock)|p4 (?:obliterate|shelve|submit))\b|^svn (?:copy|cp|delete|mkdir|move|mv|rm) .*:\/\//
+  /^p?npm (?:access|dist-tag|org|owner|team) (?:add|create|destroy|grant|revoke|rm|set)|^(?:svn (?:ci|commit|import|(?:un)?lock)|p4 (?:obliterate|shelve|submit))\b|^svn (?:copy|cp|delete|mkdir|move|mv|rm) .*:\/\/|^mix hex\.publish\b/
 const changingStatement =
   /^(?:--?[\w-]+=)?\s*(?:insert\s+into|update\s+\S+\s+set|delete\s+from|drop\s+(?:table|database|schema|view)|truncate|alter\s+table|merge\s+into)\s/i
 /** Their arguments choose tests, or what happens to the project's own database or devices. */
-const stayingHere = /test|jest|mocha|cypress|playwright|prisma|drizzle|simctl/
+const stayingHere = /test|jest|mocha|cypress|playwright|prisma|drizzle|simctl|arduino|^(?:cmake|meson)$/
 
 /** What the person may have ordered by it: `deploy:prod`, unless it says to where. */
 function verbOf({ args, isPlain }: ProgramCall, word: string): Pick<JudgedEffect, 'verb'> {
@@ -172,7 +173,7 @@ function wordsIn({ args, name }: ProgramCall): readonly Word[] {
       const option = args[index - 1] ?? ''
       const isName = namingOption.test(option)
         ? !makers.has(name)
-        : option === '-P' || (clouds.has(name) && /^-[an]$/.test(option))
+        : /^-[CP]$/.test(option) || (clouds.has(name) && /^-[an]$/.test(option))
       if (!/^:?[a-z][\w:-]*$/i.test(text) || isName || kinds.test(`${name} ${text}`)) return []
       const meaning = meaningOf(text)
       const isValue = /^-./.test(option) && !standsAlone.test(option)
@@ -190,6 +191,7 @@ const kinds = new RegExp(
     String.raw`\S+ (?:functions|pages|dependency|db|auth|bicep|artisan|ios|android|mac)`,
     'gcloud (?:run|deploy)',
     'aws (?:deploy|events)',
+    'dotnet publish|mix release', // into a folder of the project
     'wp (?:comment|post)',
     '(?:docker|podman|nerdctl) (?:artifact|compose|image|manifest|model|plugin|stack)',
   ].join('|')})$`,
@@ -198,7 +200,7 @@ const kinds = new RegExp(
 /** Of `deploy:prod` and `publishReleaseBundle`. In `apps:delete` the last part tells it, in `build:release` the first. */
 function meaningOf(word: string): Meaning | undefined {
   const parts = word.replace(/(?<=[a-z])(?=[A-Z])/g, '-').split(':')
-  const staysHere = parts.some((part) => /(?:^|-)local(?:-|$)|^(?:db|database|schema)$/i.test(part))
+  const staysHere = parts.some((part) => /(?:^|-)local(?:-|$)|^(?:db|database|schema|spotless)$/i.test(part))
   const told = staysHere ? [] : parts.map(meaningOfPart)
   return told.find((meaning) => meaning && meaning !== 'looks') ?? told.find(Boolean)
 }

@@ -68,9 +68,13 @@ export function kindOfPlace(places: Places, place: string): PlaceKind {
   return kinds.find((kind) => found.has(kind)) ?? 'outside'
 }
 
+/** By the last ones bash asks whether a server of this computer hears. */
+const swallowing =
+  /^\/dev\/(?:null|zero|u?random|tty|std(?:in|out|err)|fd\/\d+|(?:tcp|udp)\/(?:localhost|127\.\d+\.\d+\.\d+)\/\d+)$/
+
 export function kindOfFile({ follow, home, isOlder, own, secret }: Places, place: string): PlaceKind {
   const named = slashed(place)
-  if (/^\/dev\/(?:null|zero|u?random|tty|std(?:in|out|err)|fd\/\d+)$/.test(named)) return 'nowhere'
+  if (swallowing.test(named)) return 'nowhere'
   const file = follow(named)
   const depth = (folders: readonly string[]) =>
     Math.max(-1, ...folders.filter((folder) => isInside(folder, file)).map((folder) => folder.length))

@@ -63,6 +63,7 @@ const from = (folder: string, name: string, places: Places) => {
 }
 
 function isPlainCommand([program = '', ...args]: readonly string[], folder: string, places: Places): boolean {
+  if (/^LC_ALL=C(?:\.UTF-8)?$/.test(program)) return isPlainCommand(args, folder, places)
   if (program === 'git' && args[0] === '--no-pager') return isPlainCommand([program, ...args.slice(1)], folder, places)
   const given = args.map((arg) => namesFor(arg, folder, places))
   if (!given.every((names) => names?.every((name) => staysInside(name, folder, places)))) return false

@@ -3,6 +3,12 @@ import { isPrintingAwk, isPrintingSed } from './text-programs.ts'
 /** Of a program that only looks: letters of options, letters that want a value, and words. Values are never files. */
 type Options = readonly [letters: string, valued?: string, words?: string]
 
+const ofSearch: Options = [
+  'abcEFGHhIilLnoPqrsvwxy0-9',
+  'ABCme',
+  'include exclude exclude-dir color max-count line-number ignore-case count only-matching files-with-matches',
+]
+
 /** An option that isn't here could write, start a program or name a file: `sort -oa`, `rg --pre=x`, `grep -fa`. */
 const looking: Readonly<Record<string, Options>> = {
   ls: ['1AaBcdFfgGhiklmnopqRrSstuvXx', '', 'all color time-style'],
@@ -17,8 +23,13 @@ const looking: Readonly<Record<string, Options>> = {
   file: ['bi', '', 'brief mime-type'],
   du: ['abchkms', 'd', 'max-depth'],
   cmp: ['bls'],
-  diff: ['BbiNquwy0-9', 'U', 'color brief unified'],
+  diff: ['BbiNquwy0-9', 'U', 'color brief unified strip-trailing-cr'],
   nl: ['', 'bnsvw'],
+  comm: ['123', '', 'check-order nocheck-order total output-delimiter'],
+  expand: ['i', 't', 'tabs initial'],
+  fold: ['bs0-9', 'w', 'width'],
+  tac: ['br', 's'],
+  rev: [''],
   od: ['abcdfhiloOsvxDBHX', 'AjNtSw'],
   hexdump: ['bcCdovx', 'ens'],
   df: ['ahHikmPT'],
@@ -29,17 +40,35 @@ const looking: Readonly<Record<string, Options>> = {
   realpath: ['em'],
   readlink: ['efmn'],
   test: ['defrswxnz'],
-  // It reads on behind a letter that wants a value: `-Loa`.
-  tree: ['adfhipsDFNLIP0-9', '', 'dirsfirst noreport gitignore'],
-  grep: [
-    'abcEFGHhIilLnoPqrsvwxy0-9',
-    'ABCme',
-    'include exclude exclude-dir color max-count line-number ignore-case count only-matching files-with-matches',
-  ],
+  grep: ofSearch,
+  zgrep: ofSearch,
   rg: [
     'acFHhIilNnopPqSsUuvwx0-9',
     'ABCMmdegrtT',
     'glob iglob type type-not sort color max-count max-depth context files hidden no-ignore no-heading heading line-number ignore-case fixed-strings count files-with-matches multiline stats json type-list',
+  ],
+}
+
+/** With other options these write files or start programs, which are judged then: `tree -o ~/a`, `nm --plugin=x`. */
+const mostlyLooking: Readonly<Record<string, Options>> = {
+  // It reads on behind a letter that wants a value: `-Loa`.
+  tree: ['adfhipsDFNLIP0-9', '', 'dirsfirst noreport gitignore'],
+  iconv: ['cl', 'ft', 'from-code to-code list'],
+  zcat: ['fq'],
+  gzcat: ['fq'],
+  bzcat: ['fq'],
+  xzcat: ['fq'],
+  zstdcat: ['fq'],
+  nm: [
+    'aACDgjnopPrSuv',
+    'ft',
+    'defined-only demangle dynamic extern-only numeric-sort print-size size-sort undefined-only',
+  ],
+  objdump: ['adDfhprRstTwxC', 'jM', 'all-headers demangle disassemble headers no-show-raw-insn section syms wide'],
+  readelf: [
+    'aAdehlnrsSuVWC',
+    'px',
+    'all dyn-syms dynamic file-header headers notes relocs sections segments syms wide',
   ],
 }
 
@@ -85,6 +114,7 @@ const telling: Readonly<Record<string, RegExp>> = {
   ps: /aux|-ef|-A|--sort=.*/,
   // One that begins with `@` holds options.
   strings: /-\w+|[^-@].*/,
+  javap: /-(?:[clpsv]|constants|package|private|protected|public|verbose)|[^-@].*/,
   which: /[\w.+-]+/,
   'command -v': /[\w.+-]+/,
   sleep: /[\d.]+/,
@@ -119,6 +149,9 @@ const telling: Readonly<Record<string, RegExp>> = {
     ['node --version', 'node -v', 'npm --version', 'npm -v', 'python3 --version', 'python --version', 'git --version'],
     /(?!)/,
   ),
+  // Others let a project say which of their versions starts.
+  ...forAll(['java -version', 'java --version', 'javac -version', 'javac --version', 'gcc --version'], /(?!)/),
+  ...forAll(['g++ --version', 'clang --version', 'make --version', 'cmake --version', 'php -v', 'ssh-add -l'], /(?!)/),
   'git branch': /-[arv]+|--(?:all|remotes|list|show-current|verbose|merged|no-merged)/,
   'git tag': /-l|--list/,
   'git remote': /-v/,
@@ -139,6 +172,12 @@ const byOptions = ([letters, valued = '', words = '']: Options): Judge => {
   return byWords(new RegExp(`-[${letters}]*(?:[${valued}].*)?|--(?:(?:${inWords || noWord})(?:=(?!.*%G).*)?)?|[^-].*|`))
 }
 
+/** In a file behind such a sign stand more options. */
+const withoutLists =
+  (judge: Judge): Judge =>
+  (args) =>
+    judge(args) && !args.some((arg) => arg.startsWith('@'))
+
 function byWords({ source }: RegExp): Judge {
   const word = new RegExp(`^(?:${source})$`, 's')
   return (args) => args.every((arg) => word.test(arg))
@@ -149,6 +188,7 @@ const mapped = <Value, Result>(table: Readonly<Record<string, Value>>, change: (
 
 const programs: ReadonlyMap<string, Judge> = new Map([
   ...mapped(looking, byOptions),
+  ...mapped(mostlyLooking, (options) => withoutLists(byOptions(options))),
   ...mapped(git, byOptions, 'git '),
   ...mapped(telling, byWords),
   ['sed', isPrintingSed],

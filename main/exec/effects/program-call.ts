@@ -13,6 +13,8 @@ export interface ProgramCall extends Folder {
   readonly input?: string
   /** Nothing before it changes what it does: no other folder, no settings in its environment. */
   readonly isPlain: boolean
+  /** The line says so: `RAILS_ENV=test`. */
+  readonly isForTests: boolean
   /** Variables of its environment that hold keys or passwords. */
   readonly secretVariables: readonly string[]
   /** What its variables get from a file of settings that the line reads. */

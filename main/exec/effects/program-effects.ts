@@ -1,7 +1,10 @@
 import { containerEffects, containerPrograms } from './container-effects.ts'
 import { databaseEffects, databasePrograms, emptiesTables } from './database-effects.ts'
+import { databaseOrder } from './database-orders.ts'
+import { seeksOwnProgram } from './ended-by-name.ts'
 import { deletingWhole, fileJudges, lookingAll } from './file-effects.ts'
 import { isFilledIn } from './fillings.ts'
+import { namingKeys, tellsNames } from './folder.ts'
 import { gitEffects } from './git-effects.ts'
 import { effectsOfHanded } from './handed-commands.ts'
 import type { JudgedEffect } from './judged-effect.ts'
@@ -29,7 +32,9 @@ export function effectsOfProgram(call: ProgramCall): readonly JudgedEffect[] {
   const { args, name } = call
   if (speakers.includes(name)) return [{ effect: 'looks' }]
   if (Object.hasOwn(judges, name)) return judges[name]!(call)
-  return isReader(name) || isKnown([name, ...args]) ? lookingAll(call) : usualEffects(call)
+  if (!isReader(name) && !isKnown([name, ...args])) return usualEffects(call)
+  const seen = lookingAll(call)
+  return tellsNames(name) ? seen.map((judged) => (judged.effect === 'private' ? namingKeys : judged)) : seen
 }
 
 /** Their arguments are text. */
@@ -47,20 +52,26 @@ const showingVariables: Judge = ({ args, secretVariables }) => {
 }
 
 const connecting: Judge = (call) => {
+  if (greeting.test([call.name, ...call.args].join(' '))) return call.changing()
   // The first argument that is no port, file or method.
   const host = operandsOf(call.args).find((arg) => !/^(?:\d+$|[A-Z]+$|[/.~])/.test(arg)) ?? ''
   return isOwnAddress(host) ? call.changing() : sending(call)
 }
+
+/** `ssh -T git@github.com` only asks who one is there. The name of any other computer could carry text. */
+const greeting = /^ssh (?:-[Tv]+ )*git@(?:github\.com|gitlab\.com|bitbucket\.org|codeberg\.org)$/
 
 /** Programs that work on the system or for all projects, but for commands that only tell something. */
 const managing: Judge = (call) => {
   const { args, changing, name } = call
   if (isKnown([name, ...args])) return lookingAll(call)
   const words = args.filter((arg) => !/^--(?:user|no-pager)$/.test(arg))
-  // `service nginx status`
-  const [order = /^mount$|ctl$/.test(name) ? 'list' : ''] = words.slice(name === 'service' && words.length > 1 ? 1 : 0)
+  const isAbout = words.length > 1 && subjects.test(`${name} ${words[0]}`)
+  const [order = /^mount$|ctl$/.test(name) ? 'list' : ''] = words.slice(isAbout ? 1 : 0)
   return tellsOnly.test(order) ? changing() : [{ effect: 'changesOutside' }]
 }
+/** What shall be done to them stands behind: `service nginx status`. */
+const subjects = /^(?:service |brew services|rustup (?:component|target|toolchain))/
 const tellsOnly =
   /^(?:list(?:-.*)?|search|show|info|status|policy|outdated|is-.*|cat|which|-[lLsSvV]|--list|--status-all|--version|--help)$/
 
@@ -104,7 +115,8 @@ const judges: Readonly<Record<string, Judge>> = {
   ...forAll(['iptables', 'ufw', 'cupsdisable', 'cupsenable', 'postsuper'], managing),
   ...forAll(['sudo', 'doas', 'su', 'pkexec', 'umount', 'passwd'], outside),
   // By their names they also end what somebody else has started.
-  ...forAll(['killall', 'pkill'], outside),
+  killall: outside,
+  pkill: (call) => (seeksOwnProgram(call.args, call) ? call.changing() : outside(call)),
   // `kill -9 -1` ends all programs of the person.
   kill: (call) => (call.args.slice(1).includes('-1') ? outside(call) : call.changing()),
   // On Windows, by `/IM` or a filter. In bash the slash is often there twice.
@@ -120,7 +132,8 @@ const judges: Readonly<Record<string, Judge>> = {
     return [...usualEffects(call), ...lost]
   }),
   ...forAll([...clouds], (call) => [...call.changing(), ...orderEffects(call)]),
-  ...forAll(['security', 'secret-tool', 'pass', 'op', 'ssh-add', 'keyring'], revealing),
+  ...forAll(['security', 'secret-tool', 'pass', 'op', 'keyring'], revealing),
+  'ssh-add': (call) => (isKnown([call.name, ...call.args]) ? lookingAll : revealing)(call),
   ...forAll(['bw', 'gopass', 'lpass', 'kwallet-query'], revealing),
 }
 
@@ -152,12 +165,7 @@ const global = linesWith(
 const dropping = linesWith(
   String.raw`docker(?:-compose| compose) .*\bdown .*(?:-v\b|--volumes)`,
   'docker volume rm',
-  String.raw`(?:dvc gc|vagrant destroy|wp site empty)\b`,
-  // `wp db reset`, `npm run db:reset`
-  String.raw`\S+(?: run| --?[\w-]+(?:=\S+)?)* (?:\w+:)?(?:db|database)[ :](?:clean|drop|empty|purge|reset|wipe)\b`,
-  'prisma (?:migrate reset|db push .*--force-reset)',
-  'php artisan migrate:(?:fresh|refresh|reset)',
-  String.raw`python3? manage\.py flush`,
+  String.raw`(?:dvc gc|pg_dropcluster|vagrant destroy|wp site empty)\b`,
 )
 
 /** Of a program without a judge of its own: it changes the folder in which it runs, and what else its words tell. */
@@ -170,18 +178,36 @@ function usualEffects(call: ProgramCall): readonly JudgedEffect[] {
     .slice(0, isContainer ? undefined : 1)
     .map((_, index) => words.slice(index).join(' ').slice(0, 300))
   if (lines.some((line) => dropping.test(line))) return [...changing(), { effect: 'loses' }]
+  const order = orderForDatabase(call)
+  if (order === 'empties') return [...changing(), { effect: 'loses', isInDatabase: true }]
   if (global.test(lines[0]!)) return [{ effect: 'changesOutside' }]
+  const written = onlyNotes.test(lines[0]!) ? [] : [...valuesOf(args, '-o', '-C'), ...valuesBehind(args, writtenOption)]
   // What is built here is built anew.
   const putting = isOfProject || localPrograms.has(name) || runsCode(name) ? changing : replacing
   return [
     ...changing(),
-    ...[...valuesOf(args, '-o', '-C'), ...valuesBehind(args, writtenOption)].flatMap((place) => putting(place)),
+    ...(order ? [{ effect: 'changes', isInDatabase: true } as const] : []),
+    ...written.flatMap((place) => putting(place)),
     ...([...withoutNotes(args), input].some(emptiesTables) ? [{ effect: 'loses' } as const] : []),
     ...(args.some((arg) => /^--?delete/.test(arg)) ? deletingWhole(call) : []),
     ...(isContainer ? containerEffects(call) : effectsOfHanded(call)),
     ...orderEffects(call),
   ]
 }
+
+/** In a container, what stands before `exec` or `run` is the name of a service: `docker compose logs migrate`. */
+function orderForDatabase({ args, isForTests, name }: ProgramCall) {
+  if (isForTests || args.some((arg) => /^(?:RAILS|MIX)_ENV=test$/.test(arg))) return
+  if (containerPrograms.includes(name)) {
+    const start = args.findIndex((arg) => arg === 'exec' || arg === 'run')
+    return start < 0 ? undefined : databaseOrder(args.slice(start + 1))
+  }
+  // There `-m` names a program.
+  return databaseOrder([name, ...(runsCode(name) ? args : withoutNotes(args))])
+}
+
+/** Where something would be installed by another command: `./configure --prefix=/usr/local`. */
+const onlyNotes = /^(?:configure|meson setup) /
 /** `--out-dir`, `-keyout`, `-sOutputFile` */
 const writtenOption = /^(?:--prefix|--?(?:key|s)?out(?:$|put|file|dir|-).*)$/i
 

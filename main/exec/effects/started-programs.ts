@@ -61,5 +61,5 @@ export function toolStartedBy(program: string, args: readonly string[]): readonl
     if (option === '-c' || option === '--call') return value
   }
   const [tool, ...others] = words
-  return tool && [tool.replace(/(?<=.)@[^/]*$/, ''), ...others]
+  return tool && [tool.replace(/(?<=.)@[^/@]*$/, ''), ...others]
 }

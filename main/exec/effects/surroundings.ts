@@ -1,6 +1,7 @@
 import { type CommandPart, leadingWords } from './command-parts.ts'
 import { joined, unknown } from './fillings.ts'
-import type { Folder } from './folder.ts'
+import { type Folder, perhapsAt } from './folder.ts'
+import type { Places } from './places.ts'
 import { assignment } from './started-programs.ts'
 
 /** Of a variable. By `x=$x$x` it could grow without end. */
@@ -23,15 +24,24 @@ export interface Surroundings {
   readonly isPlain: boolean
 }
 
+/** Where a `cd` on a condition has led away from. */
+interface LeftFolder extends Pick<CommandPart, 'branch' | 'scope'> {
+  readonly folder: Folder
+}
+
 /** What holds for each command of a line. Within brackets, what changes ends with them. */
 export class Scopes {
   readonly #start: Surroundings
   readonly #changed = new Map<string, Surroundings>()
   /** Variables that were set on a condition, with that. */
   readonly #doubtful = new Map<string, readonly number[]>()
+  /** The conditions of each are those of the one before it, and perhaps more. */
+  readonly #left: LeftFolder[] = []
+  readonly #places: Places
 
-  constructor(start: Surroundings) {
+  constructor(start: Surroundings, places: Places) {
     this.#start = start
+    this.#places = places
   }
 
   at(scope: readonly number[]): Surroundings {
@@ -39,7 +49,7 @@ export class Scopes {
   }
 
   /** For the commands behind this one, within the same brackets. */
-  keep({ scope }: CommandPart, changed: Partial<Surroundings>): void {
+  keep({ scope }: Pick<CommandPart, 'scope'>, changed: Partial<Surroundings>): void {
     this.#changed.set(scope.join(), { ...this.at(scope), ...changed })
   }
 
@@ -49,8 +59,48 @@ export class Scopes {
     else this.#doubtful.delete(variable)
   }
 
+  /** For the commands behind a `cd`. It is sure for those of `branch`, if that is given. */
+  enter(part: CommandPart, folder: Folder, branch = part.branch): void {
+    const before = this.at(part.scope).folder
+    if (branch.length > 0 && this.#places.isHere) this.#noteLeft({ ...part, branch, folder: before })
+    this.keep(part, { folder, before })
+  }
+
+  /** Where a `cd` of the same chain has failed, nobody has gone anywhere: `cd nothing || cd dist`. */
+  stay(part: CommandPart): void {
+    const { before, folder } = this.at(part.scope)
+    this.keep(part, { folder: perhapsAt(folder, before, this.#places) })
+  }
+
+  /** Before commands run once more: what has changed within brackets has ended with them. */
+  repeat({ scope }: CommandPart): void {
+    for (const key of this.#changed.keys()) if (key.startsWith(`${scope.join()},`)) this.#changed.delete(key)
+  }
+
+  /** Of several on one condition, the first one counts. */
+  #noteLeft({ branch, folder, scope }: LeftFolder): void {
+    const isSame = (left: LeftFolder) => left.branch.length === branch.length && left.scope.join() === scope.join()
+    if (!this.#left.some(isSame)) this.#left.push({ branch, folder, scope })
+  }
+
+  /** Behind a condition nobody knows whether it held: `[ -d dist ] && cd dist; rm *.md`. */
+  #leaveFolders({ branch, words: [word = ''] }: CommandPart): void {
+    const sharedWith = (left: LeftFolder) => left.branch.filter((condition, depth) => branch[depth] === condition)
+    const isWithin = (left: LeftFolder) => sharedWith(left).length === left.branch.length
+    const ended = this.#left.splice(this.#left.findLastIndex(isWithin) + 1)
+    for (const left of ended.toReversed()) {
+      const { folder } = this.at(left.scope)
+      if (folder.path === left.folder.path) continue
+      // Behind `else` it didn't hold for sure.
+      const [perhaps, most] = /^el(?:se|if)$/.test(word) ? [folder, left.folder] : [left.folder, folder]
+      this.keep(left, { folder: perhapsAt(perhaps, most, this.#places) })
+    }
+    for (const left of ended) if (sharedWith(left).length > 0) this.#noteLeft({ ...left, branch: sharedWith(left) })
+  }
+
   /** What was set on a condition may be something else for a command that runs anyway. */
   leaveBranches(part: CommandPart): void {
+    this.#leaveFolders(part)
     for (const [name, branch] of this.#doubtful) {
       if (branch.every((condition, depth) => part.branch[depth] === condition)) continue
       this.#doubtful.delete(name)

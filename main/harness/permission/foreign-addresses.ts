@@ -7,7 +7,9 @@ import { readToolOutputFile, taintSourcesIn } from '../core/tool-results.ts'
 import { rootOf } from '../session/subagents.ts'
 import type { EffectOfCall } from './effects-of-call.ts'
 
-const address = /\b(?:https?:\/\/)?(?:[\w-]+\.)+[\w-]+(?::\d+)?\/[^\s'"`<>|;\\)]*|\bhttps?:\/\/[^\s'"`<>|;\\)]+/gi
+/** Also `host.test:path`, as `scp` and git write it. */
+const address =
+  /(?<![\w.-])(?:https?:\/\/)?(?:[\w-]+\.)+[\w-]+(?::\d+(?=\/))?(?:\/[^\s'"`<>|;\\)]*|:[^\s'"`<>|;\\)]+)|\bhttps?:\/\/[^\s'"`<>|;\\)]+/gi
 /** In an address: text can stand there. */
 const roomForText = /\?.|[\w%+]{25}/
 
@@ -26,16 +28,22 @@ export async function ofForeignAddresses(
 ): Promise<readonly EffectOfCall[]> {
   if (action !== 'webfetch' && !isShellTool(action)) return []
   const named = resources.flatMap((resource) => resource.match(address) ?? [])
-  const places = named.flatMap((place) => URL.parse(/^https?:/i.test(place) ? place : `https://${place}`) ?? [])
+  const places = named.flatMap(
+    (place) => URL.parse(/^https?:/i.test(place) ? place : `https://${withSlash(place)}`) ?? [],
+  )
   const roomy = places.filter(({ hostname, pathname, search }) => roomForText.test(`${hostname}${pathname}${search}`))
   if (roomy.length === 0) return []
   const { naming, vouching } = await textsOf(harness, sessionID)
   const isCarrying = ({ hostname, pathname, search }: URL) => {
     const server = /^[\d.]+$/.test(hostname) ? hostname : hostname.split('.').slice(-2).join('.')
-    return naming.some((text) => text.includes(server)) && !vouching.some((text) => text.includes(pathname + search))
+    const parts = [(pathname + search).slice(1), ...(roomForText.test(hostname) ? [hostname] : [])]
+    const isVouched = vouching.some((text) => parts.every((part) => text.includes(part)))
+    return naming.some((text) => text.includes(server)) && !isVouched
   }
   return roomy.some(isCarrying) ? [carriesText] : []
 }
+
+const withSlash = (place: string) => place.replace(/^([\w.-]+):(?!\d+\/)\/?/, '$1/')
 
 /** What may have misled the agents of a conversation, and what tells whole addresses: that, and the person's own words. */
 async function textsOf({ engine }: HarnessPluginContext, sessionId: string) {

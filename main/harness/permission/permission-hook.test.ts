@@ -158,6 +158,39 @@ test('with asking on, an ordered commit and push need no question, however long 
   expect(await ask('shell', [commit('Mend it\nEND\ntouch a')])).toMatch(/^asked/)
 })
 
+test('git shows no keys unasked, whatever folder a project names as its own', async () => {
+  const { ask, folder, home } = await startAsking()
+  const git = (...args: string[]) =>
+    execFileSync('git', ['-c', 'user.name=A', '-c', 'user.email=a@b.example', ...args], { cwd: folder, stdio: 'pipe' })
+  git('init', '-q', 'inner')
+  git('-C', 'inner', 'commit', '-q', '--allow-empty', '-m', 'first')
+  git('init', '-q')
+  git('-c', 'protocol.file.allow=always', 'submodule', 'add', '-q', './inner', 'lib')
+  const look = async () => [await ask('shell', ['git diff']), await ask('shell', ['git -C lib status'])]
+  expect(await look()).toEqual(['allowed', 'allowed'])
+  git('config', 'core.worktree', home)
+  // Git itself passes over this one.
+  await writeFile(path.join(folder, 'more'), `[core]\n\tworktree = ${folder}\n`)
+  git('config', 'include.path', '../more')
+  expect(await look()).toEqual(['asked: It reads keys or passwords.', 'allowed'])
+})
+
+test('"always" means the file of this project, and a command however much of its output is read', async () => {
+  let cwd: string | undefined
+  const { ask, folder, home, mood } = await startAsking({ host: { getCwd: () => cwd ?? '' } })
+  cwd = folder
+  mood.asks = true
+  const write = () => ask('write', ['README.md'], { save: ['README.md'] })
+  expect([await write(), await write()]).toEqual(['asked: ', 'allowed'])
+  cwd = home
+  expect(await write()).toBe('asked: ')
+  const run = (line: string) => ask('shell', [line], { save: [line] })
+  const lines = ['cargo test 2>&1 | tail -5', 'cargo test | head -n 20', 'cargo test', 'cargo test | tee a']
+  const answers: string[] = []
+  for (const line of lines) answers.push(await run(line))
+  expect(answers).toEqual(['asked: ', 'allowed', 'allowed', 'asked: '])
+})
+
 test('an order frees what was ordered, and not the rest of a line, from the sandbox', async () => {
   const isFree = async (hostShellSandbox: boolean, line: string) => {
     const { ask, folder, mood, sessionID } = await startAsking({ config: { hostShellSandbox } })

@@ -7,6 +7,7 @@ import { isElsewhere } from '../calls/call-scene.ts'
 import { approvalKey, type HarnessPluginContext } from '../context.ts'
 import { subagentBinding } from '../session/subagents.ts'
 import { decide } from './decide.ts'
+import { noteEndElsewhere } from './losses-elsewhere.ts'
 
 const writing = ['edit', 'write']
 const reading = ['read', 'external_directory']
@@ -17,9 +18,12 @@ const reading = ['read', 'external_directory']
  */
 export const registerPermissionHook = (harness: HarnessPluginContext) =>
   Effect.sync(() => {
-    const { permission } = harness.engine
+    const { permission, tool } = harness.engine
     permission.restrict({ action: '*', resource: '*', effect: 'ask' })
     permission.hook('evaluate', (event) => Effect.promise(() => judge(harness, event)))
+    tool.hook('execute.after', ({ error, id }) =>
+      Effect.sync(() => noteEndElsewhere(id, error?.metadata?.refusedBy !== undefined)),
+    )
   })
 
 async function judge(harness: HarnessPluginContext, event: PermissionEvaluateEvent): Promise<void> {

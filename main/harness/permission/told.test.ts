@@ -57,3 +57,9 @@ test.each([
 ])('%j orders %j', (prompt, ordered) => {
   expect(verbs.filter((verb) => isTold(prompt, verb)).join(' ')).toBe(ordered)
 })
+
+test('a long prompt holds nothing up', () => {
+  const begun = process.cpuUsage()
+  for (const piece of ['no ', '“', '\r', 'and ']) isTold(`Push it\n${piece.repeat(200_000)}`, 'push')
+  expect(process.cpuUsage(begun).user / 1000).toBeLessThan(5000)
+})

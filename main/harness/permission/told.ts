@@ -55,7 +55,7 @@ export function isTold(prompt: string, verb: Verb): boolean {
     .toLowerCase()
     .replaceAll('’', "'")
     // Quoted text is somebody else's.
-    .replace(/```.*?(?:```|$)|^[^\S\n]*>.*$|"[^"\n]*"|“[^”\n]*”/gms, ' "" ')
+    .replace(/```.*?(?:```|$)|^[^\S\r\n]*>.*$|"[^"\n]*"|“[^“”\n]*”/gms, ' "" ')
     .replace(/\bmessage:.*$/gm, 'message')
   const [line = ''] = said.trimStart().split('\n', 1)
   const sentences = line.split(/(?<=[.!;?])(?=\s|$)/)
@@ -94,7 +94,10 @@ const isUnderstood = (added: readonly string[]) =>
   added.every((part, index) => /and|&|\+|then/.test(added[index - 1] ?? '') || isPlainEnglish(part))
 
 /** "Push it. But don't push the tags." */
-const isTakenBack = (said: string, verb: Verb) =>
-  new RegExp(
-    `\\b(?:don't|dont|do not|never|without|no)\\b[^.!?\\n]*\\b${verb === 'force-push' ? '(?:force|push)' : verb.split('-').at(-1)}`,
-  ).test(said)
+function isTakenBack(said: string, verb: Verb): boolean {
+  const order = new RegExp(`\\b${verb === 'force-push' ? '(?:force|push)' : verb.split('-').at(-1)}`)
+  return said.split(/[.!?\n]/).some((clause) => {
+    const start = clause.search(/\b(?:don't|dont|do not|never|without|no)\b/)
+    return start >= 0 && order.test(clause.slice(start))
+  })
+}
