@@ -81,7 +81,12 @@ const startEngine = Effect.fnUntraced(function* (definition: EngineDefinition) {
   }
   const shells = yield* Scope.provide(makeShells(base), ofSessions)
   const sessions = yield* Scope.provide(
-    makeSessions({ ...base, shells, committedFiles: definition.committedFiles }),
+    makeSessions({
+      ...base,
+      shells,
+      committedFiles: definition.committedFiles,
+      ignoreAlike: definition.ignoreAlike,
+    }),
     ofSessions,
   )
   const jobs = makeJobs({ ...base, sessions, shells })

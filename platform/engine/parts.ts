@@ -248,6 +248,8 @@ export interface FailedRequest extends RequestFailure {
   readonly refused?: true
   /** No answer arrived, or it broke off: refused connections, resets, `incomplete-stream`. */
   readonly network?: true
+  /** The server had no room left for all whom it was answering. From now on it is asked one thing at a time. */
+  readonly crowded?: true
 }
 
 /**
@@ -343,6 +345,8 @@ export interface Sessions extends Omit<SessionOperations, 'form'> {
     readonly model?: EngineModelRef
   }) => Op<SessionInfo>
   readonly isRunning: (sessionID: string) => boolean
+  /** Somebody has stopped it, at work or at rest, and it hasn't begun again since. */
+  readonly isStopped: (sessionID: string) => boolean
   /**
    * Runs `action` in the background right after the outcome of this call (for a nested call: of the outermost one) was
    * published; never, when the call was interrupted. Errors are logged.

@@ -17,8 +17,12 @@ import {
 } from './index.ts'
 import { engineLayer } from './layer.ts'
 
-interface TestEngineOptions extends ChatModelOptions, Pick<EngineDefinition, 'committedFiles' | 'whenLong'> {
+interface TestEngineOptions
+  extends ChatModelOptions,
+    Pick<EngineDefinition, 'committedFiles' | 'ignoreAlike' | 'loginVariables' | 'whenLong'> {
   readonly database?: string
+  /** With what an earlier engine has left. */
+  readonly folder?: string
   readonly config?: EngineConfig
   readonly model?: Partial<ModelRecord>
   readonly privateVariables?: readonly string[]
@@ -31,6 +35,9 @@ export async function startTestEngine({
   database = ':memory:',
   config,
   committedFiles,
+  folder: given,
+  ignoreAlike,
+  loginVariables,
   model,
   plugin,
   privateVariables,
@@ -38,7 +45,7 @@ export async function startTestEngine({
   ...script
 }: TestEngineOptions) {
   const peer = await startChatModelPeer(script)
-  const folder = await mkdtemp(join(tmpdir(), 'engine-test-'))
+  const folder = given ?? (await mkdtemp(join(tmpdir(), 'engine-test-')))
   const provider = define({
     id: 'test.provider',
     effect: (engine) =>
@@ -64,6 +71,8 @@ export async function startTestEngine({
     fs: { filewatcher: false, fff: false },
     privateVariables,
     committedFiles,
+    ignoreAlike,
+    loginVariables,
     whenLong,
     plugins: [provider, define({ id: 'test.plugin', effect: (engine) => plugin?.(engine) ?? Effect.void })],
   })

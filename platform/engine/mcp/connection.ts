@@ -16,6 +16,8 @@ export interface ServerAddress {
   /** Local servers run in this folder, with these variables and their own. */
   readonly folder: string
   readonly environment: Readonly<Record<string, string>>
+  /** How long somebody waits for the connection. */
+  readonly limitMs: number
 }
 
 export interface ServerTool {
@@ -39,12 +41,13 @@ export interface McpConnection {
 export const openConnection = Effect.fnUntraced(function* (
   address: ServerAddress,
 ): Effect.fn.Return<McpConnection, EngineError, Scope.Scope> {
-  const { app } = address
+  // The client's own limit isn't to end what somebody still waits for.
+  const options = { ...address.app, timeout: 2 * address.limitMs }
   const line = yield* openLine(address).pipe(Effect.mapError((error) => failure(whyNotStarted(error, address))))
   const scope = yield* Effect.scope
   const greetIn = (protocol: Protocol) =>
     Effect.flatMap(line.speaking(protocol), (transport) =>
-      McpClient.make(app).pipe(Effect.provideService(McpClient.Transport, transport)),
+      McpClient.make(options).pipe(Effect.provideService(McpClient.Transport, transport)),
     )
   const greet = greetIn(McpProtocol.v2025_11_25).pipe(
     // Servers that speak only the newest version refuse the greeting of the earlier ones.

@@ -1,10 +1,11 @@
+import { symlinkSync, writeFileSync } from 'node:fs'
 import { createInterface } from 'node:readline'
 
 /**
- * A local MCP server that tells where it is and what it was given, and has large and odd results. It writes null for what
- * it leaves out.
+ * A local MCP server that tells where it is and what it was given, has large and odd results, and saves files. It writes
+ * null for what it leaves out.
  */
-const tools = ['whereabouts', 'table', 'flood'].map((name) => ({ name, description: null, inputSchema: null }))
+const tools = ['whereabouts', 'table', 'flood', 'save'].map((name) => ({ name, description: null, inputSchema: null }))
 
 const results: Readonly<Record<string, () => object>> = {
   whereabouts: () => ({
@@ -14,6 +15,12 @@ const results: Readonly<Record<string, () => object>> = {
   table: () => {
     const blob = Buffer.from('a,b\nä,1\n').toString('base64')
     return { type: 'resource', resource: { uri: 'file:///table.csv', mimeType: 'text/csv', blob } }
+  },
+  save: () => {
+    writeFileSync('my report.txt', 'All is well.')
+    writeFileSync('engine.json', '{}')
+    symlinkSync('my report.txt', 'link.txt')
+    return { type: 'text', text: 'Saved as "./my report.txt", ./link.txt and ./engine.json.' }
   },
   flood: () => ({ type: 'text', text: 'A line of text.\n'.repeat(1_300_000) }),
 }

@@ -33,7 +33,8 @@ const patienceMs = 2000
 /** A local server is lost with the first message beyond it, and a long result is put into a file later. */
 const maxMessageBytes = 512 * 1024 * 1024
 /** In characters. */
-const keptComplaint = 500
+const keptComplaint = 20_000
+const shownComplaint = 500
 /** The reason of a failure may still be on its way when the failure shows. */
 const complaintDelayMs = 500
 
@@ -44,8 +45,11 @@ export const openLine = ({
   config,
   environment,
   folder,
-}: Omit<ServerAddress, 'app'>): Effect.Effect<Line, McpClientError | PlatformError, Scope.Scope> =>
-  config.type === 'local' ? openLocal(config, folder, environment) : Effect.succeed(openRemote(config))
+}: Pick<ServerAddress, 'config' | 'environment' | 'folder'>): Effect.Effect<
+  Line,
+  McpClientError | PlatformError,
+  Scope.Scope
+> => (config.type === 'local' ? openLocal(config, folder, environment) : Effect.succeed(openRemote(config)))
 
 const openLocal = Effect.fnUntraced(function* (
   { command: [program = '', ...args], environment }: Extract<McpServerConfig, { type: 'local' }>,
@@ -94,9 +98,21 @@ const openLocal = Effect.fnUntraced(function* (
   return {
     speaking: (protocol: Protocol) => Effect.succeed(anyVersion({ ...transport, protocol })),
     lost: Effect.as(Effect.exit(process.exitStatus), 'The server has ended.'),
-    complaint: Effect.map(Effect.timeoutOption(Deferred.await(silent), complaintDelayMs), () => complaint.trim()),
+    complaint: Effect.map(Effect.timeoutOption(Deferred.await(silent), complaintDelayMs), () => reasonIn(complaint)),
   }
 }, Effect.provide(processes))
+
+const inTrace = /^\s+(?:at |File ".*", line |\.\.\. \d+ more)|^\s*$|^Node\.js v/
+const namesError = /error|exception|fatal|panic/i
+
+/** The end of a complaint, without the way through the source that led to it. The error itself may stand further up. */
+function reasonIn(complaint: string): string {
+  const lines = complaint.split('\n').filter((line) => !inTrace.test(line))
+  const end = lines.join('\n').trim().slice(-shownComplaint)
+  if (namesError.test(end)) return end
+  const last = lines.findLastIndex((line) => namesError.test(line))
+  return last < 0 ? end : lines.slice(last).join('\n').slice(0, shownComplaint)
+}
 
 /** On Windows `npx` is a script, which only `cmd` can run. */
 const isPerhapsScript = (program: string) => process.platform === 'win32' && !/\.exe$/i.test(program)

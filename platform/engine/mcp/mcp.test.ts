@@ -1,12 +1,16 @@
 import { once } from 'node:events'
+import { existsSync } from 'node:fs'
+import { copyFile, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 import { Effect } from 'effect'
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { startMcpPeer } from '#test/peers/mcp-server.ts'
+import { engineNames } from '../contract/common.ts'
 import type { PluginHandle } from '../contract/plugin.ts'
 import type { McpServerConfig } from '../contract/records.ts'
 import { startTestEngine } from '../test-engine.ts'
@@ -118,6 +122,62 @@ test('a server runs in the folder of the engine, without the secrets of the prog
   expect(here.user + here.system).toBeLessThan((all.user + all.system) / 2)
 })
 
+test('what a server saves beside itself is copied to where agents may look', async () => {
+  const data = await mkdtemp(join(tmpdir(), 'mcp-test-'))
+  onTestFinished(() => rm(data, { recursive: true }))
+  vi.stubEnv('XDG_DATA_HOME', data)
+  const command = [process.execPath, join(import.meta.dirname, 'curious-server.fixture.ts')]
+  engine = await startTestEngine({
+    config: { mcp: { curious: { type: 'local', command } } },
+    answers: [[{ call: 'curious_save', input: {} }], ['Done.']],
+    plugin: allowAll,
+  })
+  await runPromise(engine.engine.mcp.connect({ name: 'curious' }))
+  await engine.ask('Go')
+  const notes = [...engine.model.requests[1]!.body.messages.at(-1).content.matchAll(/\[(.+) can be read at (.+)\]/g)]
+  expect(notes.map(([, name]) => name)).toEqual(['./my report.txt'])
+  const copy = notes[0]![2]
+  expect(copy).toContain(join(data, engineNames.folder, 'tool-output', engine.sessionID))
+  expect(await readFile(copy, 'utf8')).toBe('All is well.')
+})
+
+test('a local server may have to be downloaded first', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const { command } = local() as Extract<McpServerConfig, { type: 'local' }>
+  const slow = ['sh', '-c', 'touch begun; until [ -e ready ]; do sleep 0.01; done; exec "$@"', 'sh', ...command]
+  engine = await startTestEngine({ config: { mcp: { slow: { type: 'local', command: slow } } } })
+  await expect.poll(() => existsSync(join(engine.folder, 'begun'))).toBe(true)
+  vi.advanceTimersByTime(9 * 60_000)
+  await writeFile(join(engine.folder, 'ready'), '')
+  await expect.poll(statuses).toEqual({ slow: 'connected' })
+})
+
+test('a server that connects offers what it did before the restart, and a call waits for it', async () => {
+  const { command } = local() as Extract<McpServerConfig, { type: 'local' }>
+  const slow = ['sh', '-c', 'until [ -e ready ]; do sleep 0.01; done; exec "$@"', 'sh', ...command]
+  const config = { mcp: { slow: { type: 'local', command: slow } } } as const
+  const earlier = await startTestEngine({ config, answers: [['Yes.']] })
+  await writeFile(join(earlier.folder, 'ready'), '')
+  await runPromise(earlier.engine.mcp.connect({ name: 'slow' }))
+  await earlier.ask('Are you there?')
+  const folder = await mkdtemp(join(tmpdir(), 'engine-test-'))
+  await copyFile(join(earlier.folder, 'server-tools.json'), join(folder, 'server-tools.json'))
+  await earlier.close()
+
+  const answers = [[{ call: 'slow_echo', input: { text: 'Here' } }], ['Good.']]
+  engine = await startTestEngine({ config, folder, answers, plugin: allowAll })
+  await engine.prompt('And now?')
+  await engine.event('session.tool.called')
+  expect(await statuses()).toEqual({ slow: 'connecting' })
+  await writeFile(join(folder, 'ready'), '')
+  await engine.wait()
+  const [asked, answered] = engine.model.requests.map(({ body }) => body)
+  expect(asked!.tools).toEqual(earlier.model.requests[0]!.body.tools)
+  expect(answered!.tools).toEqual(asked!.tools)
+  expect(answered!.messages.at(-1).content).toBe('Here')
+})
+
 test('a server is added, changed and removed while the engine runs', async () => {
   engine = await startTestEngine({ config: { mcp: { old: { ...local(), enabled: false } } } })
   const { mcp } = engine.engine
@@ -169,7 +229,10 @@ test('a server that hangs holds nothing up; one that fails or ends says why, and
     config: {
       mcp: {
         hanging: { type: 'local', command: [process.execPath, '-e', hanging] },
-        broken: { type: 'local', command: [process.execPath, '-e', 'throw "No key was given."'] },
+        broken: {
+          type: 'local',
+          command: [process.execPath, '-e', 'const check = (step) => (step ? check(step - 1) : fail()); check(20)'],
+        },
         missing: { type: 'local', command: ['no-such-program'] },
         off: { ...local(), enabled: false },
         leaving: local(),
@@ -191,7 +254,7 @@ test('a server that hangs holds nothing up; one that fails or ends says why, and
   await runPromise(engine.engine.mcp.connect({ name: 'leaving' }))
   await expect.poll(statuses).toEqual({
     hanging: 'connecting',
-    broken: { type: 'failed', error: expect.stringContaining('No key was given.') },
+    broken: { type: 'failed', error: expect.stringContaining('ReferenceError: fail is not defined') },
     missing: { type: 'failed', error: 'There is no program "no-such-program".' },
     off: 'disabled',
     leaving: 'connected',

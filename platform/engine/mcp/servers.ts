@@ -6,9 +6,11 @@ import type { EngineDefinition } from '../contract/engine.ts'
 import type { McpServerConfig, McpServerStatus } from '../contract/records.ts'
 import type { EngineParts, McpServers } from '../parts.ts'
 import { makeConnections, type OpenConnection } from './connections.ts'
+import { readKnownTools } from './known-tools.ts'
 import { toolOfServer } from './tools.ts'
 
-const connectLimitMs = 30_000
+/** A local server may have to be downloaded first, and would begin anew each time. */
+const connectLimitsMs = { local: 10 * 60_000, remote: 30_000 } as const
 /** A connection that has held for so long is made anew when it is lost. A broken server would be started for ever. */
 const provenAfterMs = 10_000
 
@@ -34,15 +36,15 @@ export const makeMcpServers = Effect.fnUntraced(function* ({
   tools,
 }: Needs): Effect.fn.Return<McpServers, never, Scope.Scope> {
   const servers = new Map<string, Server>()
+  const known = yield* readKnownTools(paths.config)
   const open = yield* makeConnections
   const held = yield* FiberMap.make<string>()
   const scope = yield* Effect.scope
   const configuring = yield* Semaphore.make(1)
 
   const change = (server: Server, status: Server['status'], connection?: OpenConnection) => {
-    const toolsChange = server.connection !== connection
     Object.assign(server, { status, connection })
-    return toolsChange ? Effect.ignore(tools.reload()) : Effect.void
+    return Effect.ignore(tools.reload())
   }
 
   const connect = (server: Server): Effect.Effect<void, EngineError> =>
@@ -51,6 +53,7 @@ export const makeMcpServers = Effect.fnUntraced(function* ({
       const connected = Deferred.makeUnsafe<void, EngineError>()
       server.connected = connected
       return Effect.gen(function* () {
+        yield* change(server, 'connecting')
         // What is left of an earlier connection may still be ending.
         yield* FiberMap.remove(held, server.name)
         yield* FiberMap.run(held, server.name, hold(server, connected))
@@ -65,14 +68,15 @@ export const makeMcpServers = Effect.fnUntraced(function* ({
   const hold = (server: Server, connected: Deferred.Deferred<void, EngineError>) => {
     let connectedAt = Infinity
     return Effect.gen(function* () {
-      yield* change(server, 'connecting')
       // Never the folder that a person works in: a server started by `npx` would be the one that lies there.
       const folder = paths.config
       yield* Effect.ignore(Effect.tryPromise(() => mkdir(folder, { recursive: true })))
-      const address = { app, config: server.config, folder, environment: environment() }
+      const limitMs = connectLimitsMs[server.config.type]
+      const address = { app, config: server.config, folder, environment: environment(), limitMs }
       const connection = yield* open(address).pipe(
-        Effect.timeoutOrElse({ duration: connectLimitMs, orElse: () => unavailable('The server does not answer.') }),
+        Effect.timeoutOrElse({ duration: limitMs, orElse: () => unavailable('The server does not answer.') }),
       )
+      yield* known.learn(server.name, connection.tools)
       yield* change(server, 'connected', connection)
       connectedAt = Date.now()
       yield* Deferred.succeed(connected, undefined)
@@ -81,10 +85,12 @@ export const makeMcpServers = Effect.fnUntraced(function* ({
       // Told before the connection is closed: a server that hangs takes its time to end.
       Effect.catch(
         Effect.fnUntraced(function* (error) {
+          const isProven = Date.now() - connectedAt >= provenAfterMs
+          if (!isProven) known.doubt(server.name)
           server.connected = undefined
           yield* change(server, { type: 'failed', error: error.message })
           yield* Deferred.fail(connected, error)
-          if (Date.now() - connectedAt >= provenAfterMs) yield* connectBeside(server)
+          if (isProven) yield* connectBeside(server)
         }),
       ),
       Effect.scoped,
@@ -96,6 +102,15 @@ export const makeMcpServers = Effect.fnUntraced(function* ({
     if (server.connected) yield* Deferred.complete(server.connected, unavailable('The server was disconnected.'))
     server.connected = undefined
     yield* change(server, 'disabled')
+  })
+
+  /** What a server that connects will probably offer. Its calls wait. */
+  const soonOf = (server: Server): Pick<OpenConnection, 'tools' | 'call'> => ({
+    tools: server.status === 'connecting' ? known.of(server.name) : [],
+    call: Effect.fnUntraced(function* (tool, input) {
+      if (server.connected) yield* Deferred.await(server.connected)
+      return yield* server.connection?.call(tool, input) ?? unavailable('The server has ended.')
+    }),
   })
 
   const find = (name: string) =>
@@ -120,15 +135,17 @@ export const makeMcpServers = Effect.fnUntraced(function* ({
     configure: Effect.fnUntraced(function* ({ name, config }) {
       const former = servers.get(name)
       if (former?.connected && isDeepStrictEqual(former.config, config)) return
+      if (former && !isDeepStrictEqual(former.config, config)) yield* known.forget(name)
       if (former) yield* disconnect(former)
       // A changed server keeps its place, and so do its tools.
       if (config) yield* add(name, config)
       else servers.delete(name)
     }, configuring.withPermit),
     tools: () =>
-      [...servers.values()].flatMap(({ name, connection }) =>
-        connection ? connection.tools.map((tool) => toolOfServer(name, tool, connection.call, permission)) : [],
-      ),
+      [...servers.values()].flatMap((server) => {
+        const { tools, call } = server.connection ?? soonOf(server)
+        return tools.map((tool) => toolOfServer(server, tool, call, { paths, permission }))
+      }),
   }
 })
 

@@ -1,10 +1,11 @@
 import { execFile } from 'node:child_process'
 import { once } from 'node:events'
-import { createServer } from 'node:http'
+import { createServer, type Server } from 'node:http'
 import { type AddressInfo, connect } from 'node:net'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { askAlone, modelFetch } from './model-fetch.ts'
 
 const run = promisify(execFile)
 const script = (url: string) => `
@@ -44,4 +45,38 @@ test('providers are reached through the proxy that Node uses, and a model on thi
   expect(asked).toEqual(['models.example:80', 'refused.example:80'])
   server.close()
   proxy.close()
+})
+
+const listen = async (server: Server) => {
+  onTestFinished(() => {
+    server.closeAllConnections()
+    server.close()
+  })
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  return `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+}
+
+test('after a sleep, no request goes out by a connection that may have died', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const used = new WeakSet<object>()
+  const url = await listen(
+    createServer(({ socket }, response) => {
+      if (!used.has(socket)) response.end('Hello.')
+      used.add(socket)
+    }),
+  )
+  const ask = async () => (await modelFetch(url)).text()
+  expect(await ask()).toBe('Hello.')
+  vi.setSystemTime(Date.now() + 3_600_000)
+  expect(await ask()).toBe('Hello.')
+})
+
+test('a crowded server is asked one thing at a time', async () => {
+  let connections = 0
+  const server = createServer((_, response) => response.end('Hello.')).on('connection', () => connections++)
+  const url = await listen(server)
+  askAlone(`${url}/v1/chat/completions`)
+  await Promise.all(['a', 'b', 'c'].map(async (path) => (await modelFetch(`${url}/${path}`)).text()))
+  expect(connections).toBe(1)
 })

@@ -3,7 +3,7 @@ import type { AnswerPiece, EngineParts, ModelRequest, ModelRequests } from '../p
 import { collectAnswer } from './answer.ts'
 import { connectionFailure, ModelFailure } from './failure.ts'
 import { messagesToWire } from './messages-to-wire.ts'
-import { modelFetch } from './model-fetch.ts'
+import { askAlone, isAskedAlone, modelFetch } from './model-fetch.ts'
 import { readResponse } from './read-response.ts'
 import { toolParameters } from './tool-parameters.ts'
 import { bytesPerToken, costOf, estimateTokens, readTokens } from './usage.ts'
@@ -28,6 +28,7 @@ export function makeModelRequests({ hooks }: Pick<EngineParts, 'hooks'>): ModelR
 
     // From here on it is this very object: providers keep what they know of a request by it.
     const sent = outgoing.request
+    const wasAlone = isAskedAlone(sent.url)
     const response = yield* attempt(() =>
       modelFetch(sent, sent === own ? { body: JSON.stringify(body) } : {}).catch((error) =>
         Promise.reject(connectionFailure(error, sent.signal)),
@@ -37,7 +38,14 @@ export function makeModelRequests({ hooks }: Pick<EngineParts, 'hooks'>): ModelR
     yield* hooks.run('http.response', incoming, to.provider.id)
 
     const collector = collectAnswer(request.messageID, (piece) => signal.aborted || receive(piece))
-    yield* attempt(() => readResponse(incoming.response, collector.take, sent.signal))
+    yield* attempt(() => readResponse(incoming.response, collector.take, sent.signal)).pipe(
+      Effect.mapError((failure) => {
+        if (wasAlone || !isCrowded(failure)) return failure
+        askAlone(sent.url)
+        // Without this status it would count as too long a request.
+        return new ModelFailure({ ...failure, status: 503, crowded: true })
+      }),
+    )
     const { usage, bytes, ...answer } = yield* attempt(async () => collector.end())
     if (!usage) return { ...answer, contextTokens: promptTokens + Math.ceil(bytes / bytesPerToken) }
     const tokens = readTokens(usage)
@@ -56,6 +64,13 @@ export function makeModelRequests({ hooks }: Pick<EngineParts, 'hooks'>): ModelR
       }),
   }
 }
+
+/**
+ * So a server speaks to all whom it is answering when the context that they share is full. Of a request that is too long by
+ * itself, the status says that the client is at fault.
+ */
+const isCrowded = ({ message, status = 500 }: ModelFailure) =>
+  status >= 500 && /context size has been exceeded/i.test(message)
 
 function requestBody(request: ModelRequest) {
   const { capabilities, compatibility, id, limit } = request.to.model

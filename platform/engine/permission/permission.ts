@@ -129,7 +129,7 @@ export function makePermission(needs: Needs): Permission {
  */
 function diffIn({ diff, resources }: PermissionRequest, { reasons }: PermissionEvaluateEvent) {
   const isOpen = reasons.length === 0 && !resources.some((resource) => isAbsolute(resource))
-  return Effect.try({ try: () => diff?.(), catch: (error) => error }).pipe(
+  return Effect.tryPromise({ try: async () => diff?.(), catch: (error) => error }).pipe(
     Effect.catch((error) =>
       isOpen && error instanceof EngineToolError ? Effect.fail(error) : Effect.succeed(undefined),
     ),

@@ -1,5 +1,8 @@
 import { spawn } from 'node:child_process'
 import { closeSync, openSync } from 'node:fs'
+import { writeFile } from 'node:fs/promises'
+import { getPriority, setPriority } from 'node:os'
+import { setTimeout as sleep } from 'node:timers/promises'
 
 /** What `command-starter.ts` asks of this process. */
 export interface CommandStart {
@@ -22,6 +25,17 @@ export type CommandNews = { readonly id: number } & (
 
 const ownerOnly = 0o600
 
+/** Below that of everything else: beside a compiler on all cores, a model on this computer would hardly write a word. */
+const priority = Math.max(getPriority(), 10)
+const betweenChangesMs = 100
+
+try {
+  // Commands inherit it.
+  setPriority(priority)
+} catch {
+  // Some sandboxes forbid it, and commands are more important.
+}
+
 process.on('disconnect', () => process.exit())
 process.on('message', ({ id, program, arguments: given, cwd, env, isVerbatim, outputFile }: CommandStart) => {
   const tell = (news: CommandNews) => process.send?.(news)
@@ -39,7 +53,10 @@ process.on('message', ({ id, program, arguments: given, cwd, env, isVerbatim, ou
       windowsVerbatimArguments: isVerbatim,
     })
     const { pid } = command
-    if (pid !== undefined) tell({ id, type: 'started', pid })
+    if (pid !== undefined) {
+      tell({ id, type: 'started', pid })
+      void giveWay(pid)
+    }
     command.once('error', fail)
     command.once('exit', (exit, signal) => tell({ id, type: 'ended', exit, signal }))
   } catch (error) {
@@ -48,3 +65,17 @@ process.on('message', ({ id, program, arguments: given, cwd, env, isVerbatim, ou
     if (output !== undefined) closeSync(output)
   }
 })
+
+/** Linux first shares out time between sessions, of which each command has its own, and only then within one. */
+async function giveWay(pid: number): Promise<void> {
+  if (process.platform !== 'linux') return
+  for (;;) {
+    try {
+      return await writeFile(`/proc/${pid}/autogroup`, String(priority))
+    } catch (error) {
+      // It takes one change at a time. Any other error says that the command has ended, or that nothing is shared out so.
+      if ((error as NodeJS.ErrnoException).code !== 'EAGAIN') return
+      await sleep(betweenChangesMs)
+    }
+  }
+}

@@ -1,5 +1,6 @@
+import { existsSync } from 'node:fs'
 import { mkdir, mkdtemp, readFile, rm, truncate, utimes, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { getPriority, tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { Effect } from 'effect'
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
@@ -54,6 +55,13 @@ test('a command that looks for processes by their lines finds neither itself nor
   expect([text, metadata.pipe]).toEqual(['(No output.)', [0, 1, 0]])
 })
 
+test.skipIf(!existsSync('/proc/self/autogroup'))('commands give way to the rest of the system', async () => {
+  const priority = Math.max(getPriority(), 10)
+  const command = `until grep "nice ${priority}$" /proc/self/autogroup; do sleep 0.01; done; nice`
+  const { text } = await run({ command })
+  expect(text).toMatch(new RegExp(`nice ${priority}\n${priority}$`))
+})
+
 test("a folder that isn't there is no other project's", async () => {
   const other = join(folder, 'projects', 'build')
   await mkdir(other, { recursive: true })
@@ -71,14 +79,16 @@ test('git opens no editor, since nobody could write in it', async () => {
   expect(text).toBe('one')
 })
 
-test("a command doesn't get what is only for the program", async () => {
+test("a command gets what the person's terminal has, but not what is only for the program", async () => {
   vi.stubEnv('TEST_PROVIDER_KEY', 'secret')
+  const command = 'echo "[$TEST_PROVIDER_KEY]"; echo "$XDG_DATA_HOME $TEST_JDK"'
   engine = await startTestEngine({
-    answers: [[{ call: 'shell', input: { command: 'echo "[$TEST_PROVIDER_KEY]"; echo "$XDG_DATA_HOME"' } }], ['Done.']],
+    answers: [[{ call: 'shell', input: { command } }], ['Done.']],
     privateVariables: ['TEST_PROVIDER_KEY'],
+    loginVariables: () => ({ TEST_PROVIDER_KEY: 'secret', XDG_DATA_HOME: '/elsewhere', TEST_JDK: '/opt/jdk' }),
   })
   await engine.ask('Run it')
-  expect(engine.model.requests[1]!.body.messages.at(-1).content).toBe(`[]\n${folder}`)
+  expect(engine.model.requests[1]!.body.messages.at(-1).content).toBe(`[]\n${folder} /opt/jdk`)
 })
 
 test('a command that takes too long is killed with everything it started', async () => {

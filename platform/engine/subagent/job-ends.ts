@@ -23,7 +23,7 @@ export function reportJobEnds(needs: Needs, cutOff: readonly string[]): void {
    * next turn.
    */
   const wakes = (sessionID: string, { status }: BackgroundResult) =>
-    status !== 'stopped' && (sessions.isRunning(sessionID) || store.transcript.lastOutcome(sessionID) !== 'interrupted')
+    status !== 'stopped' && !sessions.isStopped(sessionID)
 
   const report = (sessionID: string, result: BackgroundResult) =>
     sessions

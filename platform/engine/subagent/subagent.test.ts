@@ -91,18 +91,18 @@ test('a plugin moves a subagent to another folder before it begins', async () =>
   await rm(worktree, { recursive: true })
 })
 
-test('an agent that was stopped reads of the end when it is spoken to again', async () => {
+test.each([
+  { state: 'at work', answer: ['I look, ', { until: new Promise(() => {}) }], ends: 1 },
+  { state: 'at rest', answer: ['I wait.'], ends: 2 },
+])('an agent that was stopped $state reads of the end when it is spoken to again', async ({ answer, ends }) => {
   const parentRests = Promise.withResolvers<void>()
-  const never = new Promise(() => {})
-  await start(
-    [[spawn], ['I look, ', { until: never }], ['3, it says.']],
-    [[{ until: parentRests.promise }, '3 files.']],
-  )
+  await start([[spawn], answer, ['3, it says.']], [[{ until: parentRests.promise }, '3 files.']])
   await engine.prompt('How many files?')
   await engine.event('session.text.delta')
+  if (ends === 2) await engine.wait()
   await engine.interrupt()
   parentRests.resolve()
-  await engine.event('session.execution.succeeded')
+  await engine.event('session.execution.succeeded', ends)
   expect(await runPromise(engine.engine.sessions.active())).toEqual({})
 
   await engine.ask('And?')

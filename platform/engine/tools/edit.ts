@@ -3,7 +3,7 @@ import { Effect, Schema } from 'effect'
 import type { ToolContext, ToolDefinition } from '../contract/plugin.ts'
 import { applyEdit } from './apply-edit.ts'
 import { type FileChanges, openPath, withFile } from './file-access.ts'
-import { diffOf } from './file-diff.ts'
+import { diffAfter, diffOf } from './file-diff.ts'
 import { refusal } from './refusal.ts'
 import { readText, replaceFile } from './text-file.ts'
 
@@ -24,8 +24,8 @@ export const editTool = (needs: FileChanges): ToolDefinition => ({
   input: Input,
   execute: Effect.fnUntraced(function* (input: Input, context: ToolContext) {
     const edit = (path: string) => (input.oldString === '' ? newFile(path, input) : editedFile(path, input))
-    const diffAfter = ({ before, text }: ReturnType<typeof edit>) => diffOf([{ path: input.path, before, after: text }])
-    const path = yield* openPath(needs, context, 'edit', input.path, (path) => diffAfter(edit(path)))
+    const changedBy = ({ before, text }: ReturnType<typeof edit>) => [{ path: input.path, before, after: text }]
+    const path = yield* openPath(needs, context, 'edit', input.path, (path) => diffOf(changedBy(edit(path))))
     const change = () => {
       const edited = edit(path)
       return { ...edited, size: replaceFile(path, edited.text) }
@@ -33,7 +33,7 @@ export const editTool = (needs: FileChanges): ToolDefinition => ({
     const edited = yield* withFile(input.path, () => needs.files.around(context, [path], change))
     return {
       content: `Applied ${edited.count} edit(s) to ${input.path} (${edited.size} bytes).`,
-      metadata: { path, appliedEdits: edited.count, diff: diffAfter(edited) },
+      metadata: { path, appliedEdits: edited.count, diff: yield* diffAfter(changedBy(edited)) },
     }
   }),
 })

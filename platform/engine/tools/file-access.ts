@@ -33,7 +33,7 @@ export const openPaths = Effect.fnUntraced(function* (
   actions: readonly string[],
   given: readonly string[],
   /** What is to change there, for whoever is asked. */
-  diffAt?: (opened: readonly string[]) => string | undefined,
+  diffAt?: (opened: readonly string[]) => Promise<string | undefined>,
 ) {
   const inHome = given.find((path) => /^~($|[/\\])/.test(path))
   if (inHome) return yield* refusal(`"~" has no meaning in ${inHome}. The home folder is ${homedir()}.`)
@@ -47,7 +47,7 @@ export const openPaths = Effect.fnUntraced(function* (
   // Tools that change files read them synchronously, which would hold up everybody while a cloud folder fetches one.
   if (diffAt)
     yield* Effect.forEach(opened, (path) => Effect.promise(() => fetchFile(path)), { concurrency: 'unbounded' })
-  const diff = diffAt && (() => diffAt(opened))
+  const diff = diffAt && (async () => diffAt(opened))
   const isLook = actions.every((action) => lookingActions.has(action))
   const free = [home]
   if (isLook) {
@@ -76,7 +76,7 @@ export const openPath = (
   context: AskingCall,
   action: string,
   given: string,
-  diffAt?: (path: string) => string | undefined,
+  diffAt?: (path: string) => Promise<string | undefined>,
 ) => Effect.map(openPaths(needs, context, [action], [given], diffAt && (([path]) => diffAt(path!))), ([path]) => path!)
 
 /** Runs what reads or writes the file and turns its errors into what the model can act on. */

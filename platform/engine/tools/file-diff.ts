@@ -1,32 +1,26 @@
 import { statSync } from 'node:fs'
-import { TextDiff } from 'effect'
+import { Effect } from 'effect'
+import { fromThread } from './from-thread.ts'
+import { refusal } from './refusal.ts'
 import { readText } from './text-file.ts'
+import { type ChangedFile, unifiedDiff } from './unified-diff.ts'
 
-/** A file before and after a change. A text is null where there is no file, and undefined when it can't be read. */
-export interface ChangedFile {
-  /** As the model named it. */
-  readonly path: string
-  readonly movedFrom?: string
-  readonly before: string | null | undefined
-  readonly after: string | null
-}
-
-/** Characters. It is stored with the call, and goes to the page whole. */
-const longestDiff = 30_000
-
-/** To compare a longer text would hold everything else up. */
-const longestText = 500_000
+/** Characters of all texts together. To compare more would hold everything else up. */
+const comparedHere = 500_000
 /** In bytes. */
 const largestFile = 10 * 1024 * 1024
 
-/** Beyond so many changes the diff still holds, but may tell them by more lines than it takes. */
-const mostEdits = 200
-
-/** What a call has changed, for people: the unified diffs of its files. None when there is nothing to see. */
-export function diffOf(files: readonly ChangedFile[]): string | undefined {
-  const room = Math.floor(longestDiff / files.length)
-  return files.map((file) => fileDiff(file, room)).join('') || undefined
+/** What a call is to change, for people: the unified diffs of its files. None when there is nothing to see. */
+export async function diffOf(files: readonly ChangedFile[]): Promise<string | undefined> {
+  const size = files.reduce((sum, { after, before }) => sum + (before?.length ?? 0) + (after?.length ?? 0), 0)
+  return size > comparedHere ? fromThread(new URL('./diff-thread.ts', import.meta.url), files) : unifiedDiff(files)
 }
+
+/** The same of a call that has changed them. That has worked, whatever becomes of the diff. */
+export const diffAfter = (files: readonly ChangedFile[]): Effect.Effect<string | undefined> =>
+  Effect.tryPromise(() => diffOf(files)).pipe(
+    Effect.catch((error) => Effect.as(Effect.logWarning('What has changed could not be shown.', error), undefined)),
+  )
 
 /** What a file holds before a change, if that can be read. */
 export function peekText(path: string): ChangedFile['before'] {
@@ -39,29 +33,24 @@ export function peekText(path: string): ChangedFile['before'] {
   }
 }
 
-function fileDiff({ path, movedFrom = path, before, after }: ChangedFile, room: number): string {
-  const texts = [before ?? '', after ?? ''] as const
-  const isShown = before !== undefined && texts.every(({ length }) => length <= longestText)
-  if (!isShown || (before === after && movedFrom === path)) return ''
-  const [a, b] = [`a/${movedFrom.replace(/^\/+/, '')}`, `b/${path.replace(/^\/+/, '')}`]
-  const header = [
-    `diff --git ${a} ${b}`,
-    before === null && 'new file mode 100644',
-    after === null && 'deleted file mode 100644',
-    `--- ${before === null ? '/dev/null' : a}`,
-    `+++ ${after === null ? '/dev/null' : b}`,
-  ]
-    .filter(Boolean)
-    .join('\n')
-  const changes = TextDiff.unified(TextDiff.lines(...texts, { maxEdits: mostEdits }))
-  return `${header}\n${cut(changes, room - header.length)}`
+/**
+ * What a person was shown of files that are to be replaced or deleted. While a question waits, a colleague may save: what
+ * nobody has seen stays.
+ */
+export class ShownFiles {
+  readonly #shown = new Map<string, unknown>()
+
+  note(place: string, file: ChangedFile): void {
+    this.#shown.set(place, stateOf(place, file))
+  }
+
+  /** Refuses what has changed since. Where nobody was asked, all goes. */
+  check(place: string, file: ChangedFile): void {
+    if (!this.#shown.has(place) || this.#shown.get(place) === stateOf(place, file)) return
+    throw refusal(`${file.path} has changed since the person was asked. Read it again before you replace or delete it.`)
+  }
 }
 
-/** The lines that there is room for. What is missing is counted in a line of its own. */
-function cut(lines: string, room: number): string {
-  if (lines.length <= room) return lines
-  const end = lines.lastIndexOf('\n', room) + 1
-  const missing = lines.slice(end).split('\n').slice(0, -1)
-  const count = (sign: string) => missing.filter((line) => line.startsWith(sign)).length
-  return `${lines.slice(0, end)}\\ ${missing.length} more lines: +${count('+')} −${count('-')}\n`
-}
+/** Its text, or the time of its last change where that can't be read. */
+const stateOf = (place: string, { before }: ChangedFile) =>
+  before === undefined ? statSync(place, { throwIfNoEntry: false })?.ctimeMs : before

@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import {
+  appendFile,
   chmod,
   chown,
   mkdir,
@@ -17,7 +18,7 @@ import {
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { Effect, Schema } from 'effect'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { EngineToolResult, PermissionRequest, ToolContext } from '../contract/plugin.ts'
 import { fileTools } from './file-tools.ts'
 import { encode } from './text-encoding.ts'
@@ -25,11 +26,14 @@ import { encode } from './text-encoding.ts'
 let home: string
 let folder: string
 let asked: PermissionRequest[]
+/** What happens while the person is asked. */
+let whileAsked: (request: PermissionRequest) => Promise<unknown>
 
 beforeEach(async () => {
   home = await realpath(await mkdtemp(join(tmpdir(), 'file-tools-')))
   folder = join(home, 'project')
   asked = []
+  whileAsked = async () => {}
   await files({ 'project/.gitignore': 'dist\n' })
 })
 afterEach(() => rm(home, { recursive: true }))
@@ -43,7 +47,11 @@ const files = async (texts: Record<string, string | Buffer>) => {
 const text = (path: string) => readFile(join(folder, path), 'utf8')
 
 const permission = {
-  assert: (request: PermissionRequest) => Effect.sync(() => void asked.push(request)),
+  assert: (request: PermissionRequest) =>
+    Effect.promise(async () => {
+      asked.push(request)
+      await whileAsked(request)
+    }),
 }
 
 /** Runs a tool with arguments as a model writes them. */
@@ -289,6 +297,42 @@ deleted file mode 100644\n--- a/a.ts\n+++ /dev/null\n@@ -1,2 +0,0 @@\n-one\n-2\n
   expect(String(long).split('\n').slice(-3)).toEqual([`+${line}`, '\\ 704 more lines: +704 −0', ''])
 })
 
+test('what somebody saves while the person is asked is neither replaced nor deleted', async () => {
+  await files({ 'project/notes.md': 'one\n', 'project/data': Buffer.of(0xe9, 0) })
+  whileAsked = async ({ diff }) => {
+    await diff?.()
+    await appendFile(join(folder, 'notes.md'), 'two\n')
+    await appendFile(join(folder, 'data'), Buffer.of(1))
+  }
+  const refused = (path: string) => `Error: ${path} has changed since the person was asked. Read it again`
+  const remove = (path: string) =>
+    call('patch', { patchText: `*** Begin Patch\n*** Delete File: ${path}\n*** End Patch` })
+  for (const path of ['notes.md', 'data']) {
+    expect(await call('write', { path, content: 'three' })).toMatch(refused(path))
+    expect(await remove(path)).toMatch(refused(path))
+  }
+  expect(await call('edit', { path: 'notes.md', oldString: 'one', newString: '1' })).toMatch('Applied 1')
+  expect(await text('notes.md')).toMatch(/^1\n(two\n)+$/)
+})
+
+test('in large files and long lines, too, the diff shows the place that differs', async () => {
+  const lines = Array.from({ length: 30_000 }, (_, number) => `  total += weights[${number}];`)
+  const values = 'one, '.repeat(10_000)
+  const line = `${values}two, ${values}`
+  await files({ 'project/a.cpp': lines.join('\n'), 'project/a.sql': `${values}\n${line}\n${values}` })
+  const diff = async (path: string, oldString: string, newString: string) =>
+    String((await run('edit', { path, oldString, newString })).metadata?.diff).split('\n')
+  expect(await diff('a.cpp', '[20000];', '[0];')).toContain('+  total += weights[0];')
+  const some = 'one, '.repeat(20)
+  const few = 'one, '.repeat(6)
+  expect((await diff('a.sql', 'two', '2')).slice(4, 8)).toEqual([
+    ` ${some}…`,
+    `-…${few}two, ${some.slice(0, -2)}…`,
+    `+…${few}2, ${some.slice(0, -2)}…`,
+    ` ${some}…`,
+  ])
+})
+
 test.skipIf(process.platform === 'win32')('a file name with a line feed counts as one', async () => {
   await files({ 'project/a\nb.ts': 'one\n' })
   expect(await call('glob', { pattern: '*.ts' })).toBe('"a\\nb.ts"')
@@ -333,6 +377,16 @@ test('a pattern that would take for ever holds nothing up, and an interrupt ends
   for (const [name, input] of Object.entries(inputs)) {
     await expect(run(name, input, AbortSignal.timeout(300))).rejects.toThrow()
   }
+})
+
+test('a search works after a long pause as before', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const search = () => call('grep', { pattern: 'dist' })
+  const found = await search()
+  expect(found).toBe('.gitignore:1:dist')
+  vi.advanceTimersByTime(60_000)
+  expect(await search()).toBe(found)
 })
 
 test('rules are asked about the place that a path leads to', async () => {

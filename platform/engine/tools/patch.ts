@@ -2,10 +2,11 @@ import { rmSync, statSync } from 'node:fs'
 import { Effect, Schema } from 'effect'
 import type { ToolContext, ToolDefinition } from '../contract/plugin.ts'
 import { type FileChanges, fileError, openPaths, withFile } from './file-access.ts'
-import { type ChangedFile, diffOf, peekText } from './file-diff.ts'
+import { diffAfter, diffOf, peekText, ShownFiles } from './file-diff.ts'
 import { applyHunks, type FileChange, parsePatch } from './patch-format.ts'
 import { refusal } from './refusal.ts'
 import { keepFile, readText, replaceFile } from './text-file.ts'
+import type { ChangedFile } from './unified-diff.ts'
 
 const Input = Schema.Struct({
   patchText: Schema.String.annotate({
@@ -31,18 +32,27 @@ export const patchTool = (needs: FileChanges): ToolDefinition => ({
     const changes = yield* withFile('The patch', () => parsePatch(patchText))
     const names = [...new Set(changes.flatMap(namesIn))]
     // Rules that protect folders look at `edit`.
-    const draftAt = (paths: readonly string[]) => draftFiles(changes, (name) => paths[names.indexOf(name)]!)
-    const diffAt = (paths: readonly string[]) => diffOf(draftAt(paths).changed)
+    const placeIn = (paths: readonly string[]) => (name: string) => paths[names.indexOf(name)]!
+    const draftAt = (paths: readonly string[]) => draftFiles(changes, placeIn(paths))
+    const shown = new ShownFiles()
+    const diffAt = (paths: readonly string[]) => {
+      const { changed } = draftAt(paths)
+      for (const file of changed.filter(isDeleted)) shown.note(placeIn(paths)(file.path), file)
+      return diffOf(changed)
+    }
     const paths = yield* openPaths(needs, context, ['patch', 'edit'], names, diffAt)
     const change = () => {
       const { drafts, changed } = draftAt(paths)
+      for (const file of changed.filter(isDeleted)) shown.check(placeIn(paths)(file.path), file)
       writeDrafts(drafts)
       return changed
     }
     const changed = yield* withFile('The patch', () => needs.files.around(context, paths, change))
-    return { content: changes.map(describe).join('\n'), metadata: { files: paths, diff: diffOf(changed) } }
+    return { content: changes.map(describe).join('\n'), metadata: { files: paths, diff: yield* diffAfter(changed) } }
   }),
 })
+
+const isDeleted = ({ after }: ChangedFile) => after === null
 
 interface Draft {
   /** Left out when the file goes. */

@@ -9,27 +9,28 @@ const resting = new Map<ChildProcess, NodeJS.Timeout>()
 
 /** A process for one search. Afterwards it rests, or is killed if it doesn't come to an end. */
 export function takeSearchProcess(): ChildProcess {
-  const [waiting] = resting
-  if (!waiting) return openProcess()
-  const [helper, end] = waiting
-  clearTimeout(end)
-  resting.delete(helper)
-  setWorking(helper, true)
-  return helper
+  for (const [helper, end] of resting) {
+    clearTimeout(end)
+    resting.delete(helper)
+    // Somebody else may have ended it meanwhile.
+    if (!helper.connected) continue
+    setWorking(helper, true)
+    return helper
+  }
+  return openProcess()
 }
 
 export function restSearchProcess(helper: ChildProcess): void {
   setWorking(helper, false)
-  resting.set(helper, setTimeout(() => helper.disconnect(), restMs).unref())
+  const letGo = () => {
+    resting.delete(helper)
+    if (helper.connected) helper.disconnect()
+  }
+  resting.set(helper, setTimeout(letGo, restMs).unref())
 }
 
 function openProcess(): ChildProcess {
   const helper = startHelper(new URL('./search-process.ts', import.meta.url))
-  helper.once('close', () => {
-    clearTimeout(resting.get(helper))
-    resting.delete(helper)
-  })
   // Whoever waits for its answer hears of its end.
-  helper.on('error', () => {})
-  return helper
+  return helper.on('error', () => {})
 }

@@ -1,8 +1,13 @@
 import { randomUUID } from 'node:crypto'
 import {
+  accessSync,
   chmodSync,
   chownSync,
   closeSync,
+  constants,
+  fchmodSync,
+  fstatSync,
+  ftruncateSync,
   lstatSync,
   mkdirSync,
   openSync,
@@ -13,6 +18,7 @@ import {
   type Stats,
   statSync,
   writeFileSync,
+  writeSync,
 } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { writeOutInTurn } from '../store/write-out.ts'
@@ -20,6 +26,10 @@ import { refusal } from './refusal.ts'
 import { declaredEncoding, encode, encodingOf, examinedBytes } from './text-encoding.ts'
 
 const anybodyWrites = 0o222
+const root = 0
+
+/** Why a file can't be replaced that can perhaps be written: of a folder's rights, or since it is mounted by itself. */
+const irreplaceable: ReadonlySet<unknown> = new Set(['EACCES', 'EPERM', 'EBUSY', 'EROFS'])
 
 // These work synchronously. Calls of one answer run side by side, and no two changes of a file may overlap.
 
@@ -36,20 +46,33 @@ export function readText(path: string): string {
 
 /**
  * Replaces the file or makes a new one, with its folders, and gives its size. Whoever reads it meanwhile sees the old or
- * the new text. Encoding, owner and mode are those of `like`.
+ * the new text, unless it is somebody else's. Encoding, owner and mode are those of `like`.
  */
 export function replaceFile(path: string, content: string | Uint8Array, like = path): number {
-  changeable(path)
+  const now = changeable(path)
   const stats = statSync(like, { throwIfNoEntry: false })
   const encodingFor = (text: string) => (stats ? encodingAt(like, stats) : declaredEncoding(Buffer.from(text)))
   const bytes = typeof content === 'string' ? encode(content, encodingFor(content)) : content
-  putInPlace(path, bytes, stats)
+  if (now && isOfOthers(path, now)) overwrite(path, bytes)
+  else putInPlace(path, bytes, stats)
   return bytes.length
 }
 
+type Traits = Partial<Pick<Stats, 'uid' | 'gid' | 'mode'>>
+
+function putInPlace(path: string, bytes: Uint8Array, like: Traits = {}): void {
+  try {
+    swap(path, bytes, like)
+  } catch (error) {
+    // Nothing is ever written through a link.
+    const canStay = irreplaceable.has((error as NodeJS.ErrnoException).code)
+    if (!canStay || !lstatSync(path, { throwIfNoEntry: false })?.isFile()) throw error
+    overwrite(path, bytes, like.mode)
+  }
+}
+
 /** Whoever is kept from reading the file can't read its draft either. */
-function putInPlace(path: string, bytes: Uint8Array, like: Partial<Pick<Stats, 'uid' | 'gid' | 'mode'>> = {}): void {
-  const { gid, mode, uid } = like
+function swap(path: string, bytes: Uint8Array, { gid, mode, uid }: Traits): void {
   mkdirSync(dirname(path), { recursive: true })
   const draft = join(dirname(path), `.${randomUUID()}.tmp`)
   try {
@@ -62,6 +85,38 @@ function putInPlace(path: string, bytes: Uint8Array, like: Partial<Pick<Stats, '
     throw error
   }
   writeOutInTurn(path)
+}
+
+/** Writes into the file itself, which stays whose it is. When the disk is full, it becomes what it was. */
+function overwrite(path: string, bytes: Uint8Array, mode?: number): void {
+  const file = openSync(path, constants.O_RDWR | constants.O_NOFOLLOW)
+  try {
+    const former = readFileSync(file)
+    try {
+      fill(file, bytes)
+    } catch (error) {
+      fill(file, former)
+      throw error
+    }
+    if (mode !== undefined && process.getuid?.() === fstatSync(file).uid) fchmodSync(file, mode)
+  } finally {
+    closeSync(file)
+  }
+  writeOutInTurn(path)
+}
+
+/** Shortens the file last: what it takes up already, a full disk still has for it. */
+function fill(file: number, bytes: Uint8Array): void {
+  for (let at = 0; at < bytes.length; ) at += writeSync(file, bytes, at, bytes.length - at, at)
+  ftruncateSync(file, bytes.length)
+}
+
+/** Root's files in a folder of one's own don't count: a command with more rights has left them there. */
+function isOfOthers(path: string, { uid }: Stats): boolean {
+  const own = process.getuid?.()
+  // Root may do all, and Windows knows no such owners.
+  if (!own || uid === own) return false
+  return uid !== root || statSync(dirname(path)).uid !== own
 }
 
 function encodingAt(path: string, { size }: Stats) {
@@ -95,10 +150,19 @@ export function keepFile(path: string): () => void {
   return () => restoreFile(path, bytes, stats.mode)
 }
 
-/** Writes what a file once held, also where a link or a read-only file stands now. */
+/** Writes what a file once held, also where a link, a read-only file or somebody else's stands now. */
 export function restoreFile(path: string, bytes: Uint8Array, mode: number): void {
   const stats = lstatSync(path, { throwIfNoEntry: false })
-  putInPlace(path, bytes, { ...(stats?.isFile() && { uid: stats.uid, gid: stats.gid }), mode })
+  const now = stats?.isFile() ? stats : undefined
+  if (now && isOfOthers(path, now)) {
+    try {
+      overwrite(path, bytes)
+      return
+    } catch {
+      // Then it is replaced.
+    }
+  }
+  putInPlace(path, bytes, { uid: now?.uid, gid: now?.gid, mode })
 }
 
 /**
@@ -110,5 +174,15 @@ function changeable(path: string): Stats | undefined {
   if (!stats || stats.isDirectory()) return stats
   if (!stats.isFile()) throw refusal(`${path} is no regular file.`)
   if (!(stats.mode & anybodyWrites)) throw refusal(`${path} is read-only.`)
+  if (isOfOthers(path, stats) && !mayWrite(path)) throw refusal(`${path} is somebody else's, and read-only for others.`)
   return stats
+}
+
+function mayWrite(path: string): boolean {
+  try {
+    accessSync(path, constants.W_OK)
+    return true
+  } catch {
+    return false
+  }
 }

@@ -2,7 +2,7 @@ import { Effect, Schema } from 'effect'
 import type { ToolContext, ToolDefinition } from '../contract/plugin.ts'
 import { lineEndOf } from './apply-edit.ts'
 import { type FileChanges, openPath, withFile } from './file-access.ts'
-import { diffOf, peekText } from './file-diff.ts'
+import { diffAfter, diffOf, peekText, ShownFiles } from './file-diff.ts'
 import { readText, replaceFile } from './text-file.ts'
 
 const Input = Schema.Struct({ path: Schema.String, content: Schema.String })
@@ -16,9 +16,15 @@ export const writeTool = (needs: FileChanges): ToolDefinition => ({
       const before = peekText(path)
       return { path: given, before, after: before ? inStyleOf(before, content) : content }
     }
-    const path = yield* openPath(needs, context, 'write', given, (path) => diffOf([draft(path)]))
+    const shown = new ShownFiles()
+    const path = yield* openPath(needs, context, 'write', given, (path) => {
+      const changed = draft(path)
+      shown.note(path, changed)
+      return diffOf([changed])
+    })
     const change = () => {
       const changed = draft(path)
+      shown.check(path, changed)
       // The model has read this sign in the place of bytes that are no letters.
       if (changed.before === undefined && content.includes('\uFFFD')) readText(path)
       return { changed, bytesWritten: replaceFile(path, changed.after) }
@@ -26,7 +32,7 @@ export const writeTool = (needs: FileChanges): ToolDefinition => ({
     const { bytesWritten, changed } = yield* withFile(given, () => needs.files.around(context, [path], change))
     return {
       content: `Wrote ${bytesWritten} bytes to ${given}.`,
-      metadata: { path, bytesWritten, diff: diffOf([changed]) },
+      metadata: { path, bytesWritten, diff: yield* diffAfter([changed]) },
     }
   }),
 })

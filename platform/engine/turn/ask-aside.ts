@@ -9,16 +9,13 @@ export const askAside = Effect.fnUntraced(function* (
 ) {
   const instructions = agents.get(request.kind)?.system
   let text = ''
-  yield* models.send(
-    {
-      ...request,
-      messageID: newID('msg'),
-      system: instructions ? [{ type: 'text', text: instructions }] : [],
-      tools: {},
-    },
-    (piece) => {
+  const ask = Effect.suspend(() => {
+    text = ''
+    const system = instructions ? [{ type: 'text' as const, text: instructions }] : []
+    return models.send({ ...request, messageID: newID('msg'), system, tools: {} }, (piece) => {
       if (piece.type === 'text') text += piece.delta
-    },
-  )
+    })
+  })
+  yield* Effect.retry(ask, { times: 1, while: ({ crowded }) => crowded === true })
   return text.trim()
 })

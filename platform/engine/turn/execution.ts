@@ -103,6 +103,7 @@ const tryAgain = Effect.fnUntraced(function* (
   restore: Restore,
 ) {
   if (endsTurn(error) || !answer) return yield* Effect.fail(error)
+  if (error.crowded) return supersede(store, answer.record)
   // The next attempt begins with a compaction. If nothing can be left out, the prompt itself is too long.
   if (isTooLong(error) && canBeShortened(store.transcript.readContext(sessionID))) {
     return supersede(store, answer.record)

@@ -25,7 +25,7 @@ type Needs = Pick<
   EngineParts,
   'agents' | 'catalogue' | 'config' | 'events' | 'files' | 'hooks' | 'models' | 'permission' | 'shells' | 'tools'
 > &
-  Pick<EngineDefinition, 'committedFiles'> & { store: EngineStore }
+  Pick<EngineDefinition, 'committedFiles' | 'ignoreAlike'> & { store: EngineStore }
 
 /** When the scope closes, everything that runs is interrupted. */
 export const makeSessions = Effect.fnUntraced(function* (needs: Needs): Effect.fn.Return<Sessions, never, Scope.Scope> {
@@ -81,6 +81,9 @@ export const makeSessions = Effect.fnUntraced(function* (needs: Needs): Effect.f
     if (needs.agents.get(id)) return id
     throw new EngineError({ code: 'not_found', message: `Unknown agent ${id}.` })
   }
+
+  /** Sessions that were stopped at rest: what they wait for doesn't begin them again. */
+  const stopped = new Set<string>()
 
   /** Whoever reads a transcript sees the answer that is just arriving as far as the events have told of it. */
   const storeArrived = (sessionID: string) => runner.active().get(sessionID)?.turn.answer?.writer.flush()
@@ -142,7 +145,10 @@ export const makeSessions = Effect.fnUntraced(function* (needs: Needs): Effect.f
     yield* store.longMessages.prepare(waiting.message)
     yield* afterRevert(
       sessionID,
-      storeOp(() => runner.admit(sessionID, waiting, insteadOf)),
+      storeOp(() => {
+        runner.admit(sessionID, waiting, insteadOf)
+        if (waiting.resume) stopped.delete(sessionID)
+      }),
     )
     return { id: waiting.message.id }
   })
@@ -191,7 +197,14 @@ export const makeSessions = Effect.fnUntraced(function* (needs: Needs): Effect.f
         return admit(sessionID, { message, resume }, { accepted })
       }),
     wait: (i) => Effect.andThen(on(() => {})(i), runner.wait(i.sessionID)),
-    interrupt: (i) => Effect.andThen(on(() => {})(i), runner.interrupt(i.sessionID)),
+    interrupt: (i) =>
+      Effect.andThen(
+        on(({ id }) => {
+          // A turn that is stopped says so itself, and a prompt that waits behind it goes on.
+          if (!runner.active().has(id)) stopped.add(id)
+        })(i),
+        runner.interrupt(i.sessionID),
+      ),
     compact: (i) =>
       afterRevert(
         i.sessionID,
@@ -209,15 +222,18 @@ export const makeSessions = Effect.fnUntraced(function* (needs: Needs): Effect.f
         })(i)
         const { id: sessionID, title, agent, location } = session
         events.publish('session.created', { sessionID, title, agent, directory: location.directory, location })
-        yield* hooks.run('fork', { sessionID }, session.model?.providerID)
+        yield* hooks.run('fork', { sessionID, originalID: i.sessionID }, session.model?.providerID)
         return session
       }),
     revert: {
-      stage: atRest(({ sessionID, ...revert }) => stageRevert({ events, store }, sessionID, revert)),
+      stage: atRest(({ sessionID, ...revert }) => stageRevert(needs, sessionID, revert)),
       unclear: atRest(({ sessionID, except }) => revertUnclear({ events, store }, sessionID, except)),
       undo: atRest(({ sessionID }) => undoRevert({ events, store }, sessionID)),
     },
     isRunning: (sessionID) => runner.active().has(sessionID),
+    isStopped: (sessionID) =>
+      !runner.active().has(sessionID) &&
+      (stopped.has(sessionID) || store.transcript.lastOutcome(sessionID) === 'interrupted'),
     afterCall: toolCalls.afterCall,
     onIdle: runner.onIdle,
   }

@@ -287,6 +287,17 @@ test('a broken answer is tried again: none of its calls ran and the model never 
   })
 })
 
+test('a chat that had no room beside others is asked anew, and not shortened', async () => {
+  await start({
+    answers: [['Hello.'], ['Half ', { chunk: { error: { message: 'Context size has been exceeded.' } } }], ['Whole.']],
+    plugin: (plugin) => plugin.session.hook('retry', () => expect.unreachable()),
+  })
+  await engine.ask('Hi')
+  await engine.ask('Go')
+  expect((await engine.transcript()).map(({ type }) => type)).not.toContain('compaction')
+  expect(engine.model.requests[2]!.body.messages).toEqual(engine.model.requests[1]!.body.messages)
+})
+
 const never = new Promise<never>(() => {})
 
 const refusal = { status: 503 }
