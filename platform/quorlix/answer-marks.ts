@@ -1,5 +1,5 @@
-import type { Conversation } from './chat-request.ts'
 import type { ChatTemplate } from './chat-template.ts'
+import { sampleCalls, sampleTool } from './sample-chats.ts'
 
 /** How a family of models marks what isn't meant for the person. */
 export interface AnswerMarks {
@@ -8,14 +8,21 @@ export interface AnswerMarks {
   readonly thought: string
   /** With these a call begins. None for a model that writes calls as the program reads them. */
   readonly calls: readonly string[]
+  /** Calls are JSON, and some models leave out the marks around it. */
+  readonly hasJsonCalls: boolean
   /** They stand around words and say nothing. */
   readonly empty: readonly string[]
+  /** Ends the answer where the model has no token for that. */
+  readonly end?: string
 }
 
 const thoughtMarks = [
   ['[THINK]', '[/THINK]'],
   ['<|channel|>analysis<|message|>', '<|end|>'],
   ['<|channel>thought', '<channel|>'],
+  ['<|START_THINKING|>', '<|END_THINKING|>'],
+  ['<|inner_prefix|>', '<|inner_suffix|>'],
+  ['Here are my reasoning steps:', '[BEGIN FINAL RESPONSE]'],
 ] as const
 
 /** Some models name a channel for everything that they say. The beginning of a turn may stand before it, or in the prompt. */
@@ -26,46 +33,55 @@ const channels = {
     .concat('<|end|>'),
 }
 
-const sampleTool = 'sample_tool'
-const sampleCall = { id: '000000001', type: 'function', function: { name: sampleTool, arguments: { key: 'value' } } }
-const asked = [{ role: 'user', content: 'Hello' }]
-/** One in which the model calls a tool. */
-export const sampleConversation: Conversation = {
-  messages: [...asked, { role: 'assistant', content: '', tool_calls: [sampleCall] }],
-  tools: [{ type: 'function', function: { name: sampleTool, description: '', parameters: {} } }],
-  settings: {},
-}
+/** Of LFM2, Granite 3 and Phi 4, Phi 4 mini, and MiniCPM5, whose templates write no calls. */
+const unwrittenMarks = ['<|tool_call_start|>', '<|tool_call|>', 'functools[', '<function name="']
+
+const emptyMarks = [
+  ...['<|python_tag|>', '<|START_RESPONSE|>', '<|END_RESPONSE|>', '<|START_TEXT|>', '<|END_TEXT|>'],
+  '[END FINAL RESPONSE]',
+]
 
 export function readMarks(template: ChatTemplate): AnswerMarks {
   const { source } = template
   const [thinking, thought] = thoughtMarks.find(([mark]) => source.includes(mark)) ?? ['<think>', '</think>']
   const hasChannels = source.includes('<|channel|>')
-  const call = callMark(template, thought)
+  const written = writtenCall(template, thought)
   return {
     thinking,
     thought,
-    calls: [...(call ? [call] : []), ...(hasChannels ? channels.calls : [])],
-    empty: [...(hasChannels ? channels.empty : []), ...(source.includes('<|python_tag|>') ? ['<|python_tag|>'] : [])],
+    calls: [
+      ...marksIn(written),
+      ...(template.writesCalls ? [] : unwrittenMarks),
+      ...(hasChannels ? channels.calls : []),
+    ],
+    hasJsonCalls: /\{\s*"name"\s*:\s*"$/.test(written),
+    empty: [...(hasChannels ? channels.empty : []), ...emptyMarks.filter((mark) => source.includes(mark))],
   }
 }
 
-/** Lets the template write a call: what stands before the tool's name begins with the mark. */
-function callMark(template: ChatTemplate, thought: string): string | undefined {
+function marksIn(written: string): string[] {
+  if (written.includes('<tool_call>')) return written.includes('<function=') ? ['<function='] : []
+  const [mark] = /^(<[^>]*>|\[\w+\]|\S+)/.exec(written) ?? []
+  return mark && !/^\[?\s*\{/.test(written) ? [mark] : []
+}
+
+/** Lets the template write a call: what stands before the tool's name. */
+function writtenCall(template: ChatTemplate, thought: string): string {
   try {
-    const prompt = template.render({ ...sampleConversation, messages: asked })
-    const called = template.render(sampleConversation, false)
+    const asked = { messages: [{ role: 'user', content: 'Hello' }], tools: [sampleTool], settings: {} }
+    const prompt = template.render(asked)
+    const called = template.render({ ...asked, messages: [...asked.messages, sampleCalls('value')] }, false)
     let start = 0
     while (start < prompt.length && prompt[start] === called[start]) start++
-    const name = called.indexOf(sampleTool, start)
-    if (name < 0) return
+    const name = called.indexOf(sampleTool.function.name, start)
+    if (name < 0) return ''
     // Both may go on with a mark of their own.
     const begun = called.slice(0, start).search(/<[^<>]*$/)
-    const written = called
+    return called
       .slice(begun < 0 ? start : begun, name)
       .replace(thought, '')
       .trim()
-    return written.includes('<tool_call>') ? undefined : /^(<[^>]*>|\[\w+\]|\S+)/.exec(written)?.[0]
   } catch {
-    return undefined // it knows no tools
+    return '' // it knows no tools
   }
 }

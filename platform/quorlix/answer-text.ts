@@ -1,6 +1,6 @@
 import type { Token } from 'node-llama-cpp'
 import type { AnswerMarks } from './answer-marks.ts'
-import { beginningOf, SpokenText } from './spoken-text.ts'
+import { beginningOf, callTag, SpokenText } from './spoken-text.ts'
 
 /** A piece of the answer under the name that it has in the API. */
 export type Delta = { readonly reasoning_content: string } | { readonly content: string }
@@ -12,12 +12,15 @@ const BEFORE_TOKENS = 8
 export class AnswerText {
   readonly #detokenize: (tokens: Token[], before: Token[]) => string
   readonly #marks: AnswerMarks
+  readonly #tools: readonly string[]
   readonly #spoken: SpokenText
   #tokens: Token[] = []
   #before: Token[] = []
   #held = ''
   #state: 'opening' | 'thinking' | 'speaking'
   #isFresh = true
+  #thoughts = ''
+  #content = ''
 
   /** Many templates open the thinking themselves, at the end of the prompt. */
   constructor(
@@ -26,12 +29,23 @@ export class AnswerText {
   ) {
     this.#detokenize = detokenize
     this.#marks = marks
+    this.#tools = tools
     this.#spoken = new SpokenText(marks, tools)
     this.#state = prompt.trimEnd().endsWith(marks.thinking) ? 'thinking' : 'opening'
   }
 
   get isThinking() {
     return this.#state === 'thinking'
+  }
+
+  /** As the next request will tell it. */
+  get message() {
+    return { role: 'assistant', content: this.#content, reasoning_content: this.#thoughts.trim() }
+  }
+
+  /** The model has said so in words. */
+  get hasEnded() {
+    return this.#spoken.hasEnded
   }
 
   add(token: Token): Delta[] {
@@ -45,9 +59,23 @@ export class AnswerText {
     return this.#release(false)
   }
 
-  end(): Delta[] {
+  end(isCutOff: boolean): Delta[] {
     if (this.#tokens.length > 0) this.#held += this.#detokenize(this.#tokens, this.#before)
-    return this.#release(true)
+    const deltas = this.#release(true)
+    const rest = this.isThinking ? this.#callsAtEndOfThoughts(isCutOff) : this.#spoken.end(isCutOff)
+    return [...deltas, ...this.#deltas(rest, 'content')]
+  }
+
+  /** Some models call a tool and forget that they were thinking. */
+  #callsAtEndOfThoughts(isCutOff: boolean): string {
+    if (isCutOff || this.#tools.length === 0) return ''
+    const thoughts = new SpokenText(this.#marks, this.#tools)
+    const calls = (thoughts.take(this.#thoughts) + thoughts.end(false)).split(callTag.start)
+    const last = calls.findLastIndex((call) => !call.trimEnd().endsWith(callTag.end))
+    return calls
+      .slice(Math.max(last, 0) + 1)
+      .map((call) => callTag.start + call)
+      .join('')
   }
 
   /** Gives out what is held, except what may yet turn out to be a mark. */
@@ -60,19 +88,24 @@ export class AnswerText {
       if (this.#state === 'thinking') this.#held = start.slice(thinking.length)
     }
     if (this.#state === 'speaking') {
-      const said = this.#spoken.take(this.#take(this.#held.length)) + (isLast ? this.#spoken.end() : '')
-      return this.#deltas(said, 'content')
+      return this.#deltas(this.#spoken.take(this.#take(this.#held.length)), 'content')
     }
     const end = this.#held.indexOf(thought)
     if (end === -1) {
       const possibleMark = isLast ? 0 : beginningOf(thought, this.#held)
-      return this.#deltas(this.#take(this.#held.length - possibleMark), 'reasoning_content')
+      return this.#think(this.#held.length - possibleMark)
     }
-    const thoughts = this.#deltas(this.#take(end), 'reasoning_content')
+    const thoughts = this.#think(end)
     this.#take(thought.length)
     this.#state = 'speaking'
     this.#isFresh = true
     return [...thoughts, ...this.#release(isLast)]
+  }
+
+  #think(length: number): Delta[] {
+    const text = this.#take(length)
+    this.#thoughts += text
+    return this.#deltas(text, 'reasoning_content')
   }
 
   #take(length: number): string {
@@ -85,6 +118,7 @@ export class AnswerText {
     const said = this.#isFresh ? text.trimStart() : text
     if (!said) return []
     this.#isFresh = false
+    if (name === 'content') this.#content += said
     return [{ [name]: said } as Delta]
   }
 }

@@ -9,10 +9,16 @@ export interface Conversation {
 }
 
 export interface ChatRequest extends Conversation {
+  /** Asked beside a conversation, such as a summary: nobody goes on with it. */
+  readonly isAside?: boolean
   readonly stream: boolean
   readonly maxTokens: number
-  readonly sampling: SequenceEvaluateOptions
-  readonly penalties: { readonly penalty: number; readonly presencePenalty: number; readonly frequencyPenalty: number }
+  readonly sampling: Pick<SequenceEvaluateOptions, 'temperature' | 'topP' | 'topK' | 'minP' | 'seed'>
+  readonly penalties: {
+    readonly penalty?: number
+    readonly presencePenalty?: number
+    readonly frequencyPenalty?: number
+  }
 }
 
 /** An error that the caller is told with this status. */
@@ -33,16 +39,16 @@ export function readChatRequest(body: unknown): ChatRequest {
     stream: fields.stream === true,
     maxTokens: number('max_completion_tokens') ?? number('max_tokens') ?? Number.POSITIVE_INFINITY,
     sampling: {
-      temperature: number('temperature') ?? 1,
+      temperature: number('temperature'),
       topP: number('top_p'),
       topK: number('top_k'),
       minP: number('min_p'),
       seed: number('seed'),
     },
     penalties: {
-      penalty: number('repeat_penalty') ?? number('repetition_penalty') ?? 1,
-      presencePenalty: number('presence_penalty') ?? 0,
-      frequencyPenalty: number('frequency_penalty') ?? 0,
+      penalty: number('repeat_penalty') ?? number('repetition_penalty'),
+      presencePenalty: number('presence_penalty'),
+      frequencyPenalty: number('frequency_penalty'),
     },
   }
 }
@@ -86,7 +92,13 @@ function readText(part: unknown): string {
 function readToolCall(value: unknown): Record<string, unknown> {
   const call = record(value)
   const called = record(call.function)
-  return { ...call, id: shortId(call.id), function: { ...called, arguments: parsed(called.arguments) } }
+  return { ...call, id: shortId(call.id), function: { ...called, arguments: readArguments(called.arguments) } }
+}
+
+/** What is no object stays visible to the model that has written it. */
+function readArguments(json: unknown): Record<string, unknown> {
+  const value = parsed(json || '{}')
+  return isRecord(value) ? value : { arguments: value }
 }
 
 function parsed(json: unknown): unknown {
@@ -104,7 +116,10 @@ const shortId = (id: unknown) =>
     .slice(-9)
     .padStart(9, '0')
 
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
+
 function record(value: unknown): Record<string, unknown> {
-  if (typeof value === 'object' && value !== null && !Array.isArray(value)) return value as Record<string, unknown>
+  if (isRecord(value)) return value
   throw new RequestError(400, 'A JSON object was expected.')
 }

@@ -74,7 +74,9 @@ function health({ model }: Call) {
     status: 'ok',
     engine: model.engine,
     model: model.name,
+    architecture: model.architecture,
     ctx: model.contextSize,
+    takes_tools: model.template.takesTools,
     // Said outright, because callers otherwise conclude both from the files beside the model.
     mtp_ready: false,
     vision_ready: false,
@@ -89,6 +91,7 @@ function properties(call: Call) {
     model_alias: model.name,
     total_slots: model.slotCount,
     chat_template: model.template.source,
+    chat_template_tool_use: model.template.takesTools,
     thinking_control: model.template.thinkingControl,
     modalities: { vision: false, audio: false },
     lora_adapters: model.adapters,
@@ -114,12 +117,12 @@ async function changeAdapters({ model, body, request }: Call) {
   return { ok: true, lora_adapters: model.adapters }
 }
 
-async function completeChat({ model, body, response, signal }: Call) {
-  const request = readChatRequest(body)
-  const prompt = model.prompt(request)
-  const events = model.answer(prompt, request, signal)
+async function completeChat({ model, body, request, response, signal }: Call) {
+  const asked = { ...readChatRequest(body), isAside: 'x-vantrel-aside' in request.headers }
+  const prompt = model.prompt(asked)
+  const events = model.answer(prompt, asked, signal)
   const head = { id: `chatcmpl-${randomUUID()}`, created: Math.floor(Date.now() / 1000), model: model.name }
-  if (!request.stream) return collect(head, events)
+  if (!asked.stream) return collect(head, events)
   response.writeHead(200, { 'content-type': 'text/event-stream', 'cache-control': 'no-cache' })
   response.write(chunk(head, { role: 'assistant', content: '' }, null))
   for await (const item of events) response.write(toStream(head, item, prompt))

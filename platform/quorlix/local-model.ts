@@ -1,13 +1,17 @@
 import { readFile, stat } from 'node:fs/promises'
 import { basename } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
 import type { LlamaContext, LlamaContextSequence, LlamaModel, Token } from 'node-llama-cpp'
 import { AnswerText, type Delta } from './answer-text.ts'
 import { type ChatRequest, type Conversation, RequestError, toolNames } from './chat-request.ts'
-import { ChatTemplate } from './chat-template.ts'
+import { ChatTemplate, templateOf } from './chat-template.ts'
 import type { ServerOptions } from './command-line.ts'
+import { IdleWork } from './idle-work.ts'
 import { loadModel } from './llama.ts'
-import { SavedOpenings } from './saved-openings.ts'
+import { PromptReader } from './prompt-reader.ts'
+import { samplingFor, type UsualSampling, usualSampling } from './sampling.ts'
 import { commonBeginning, Slots } from './slots.ts'
+import { callTag } from './spoken-text.ts'
 
 export interface Adapter {
   readonly path: string
@@ -38,7 +42,13 @@ export interface Figures {
 }
 
 /** Between two pieces the server can stop reading and tell how far it is. */
-const PIECE_TOKENS = 512
+const PIECE_TOKENS = { card: 512, processor: 128 }
+
+/** What is read ahead of the next question. Whoever asks meanwhile waits for the end of a piece. */
+const AHEAD_PIECE_TOKENS = 32
+
+/** A question saves its opening for other conversations if that has so many. */
+const SAVED_OPENING_TOKENS = 1024
 
 /**
  * The end of a prompt opens the answer, and the next request may write that opening otherwise. Recurrent models can go
@@ -48,9 +58,6 @@ const OPENING_TOKENS = 16
 
 /** Each holds the whole state of a recurrent model, often some 100 MB. */
 const CHECKPOINTS = 8
-
-/** Repetition is judged by the latest tokens. */
-const PENALTY_TOKENS = 256
 
 /** Sharing out the work of a tiny model takes a hundred times longer than doing it. */
 const ONE_THREAD_BYTES = 64 * 2 ** 20
@@ -65,13 +72,17 @@ export class LocalModel {
   adapters: readonly Adapter[] = []
   readonly #model: LlamaModel
   readonly #options: ServerOptions
-  #openings: SavedOpenings | null = null
+  readonly #usual: UsualSampling
+  readonly #readingAhead = new IdleWork()
+  readonly #ending = new AbortController()
   #context: LlamaContext | undefined
   #slots = Promise.resolve(new Slots([]))
+  #reader = new PromptReader(null, null)
 
   private constructor(model: LlamaModel, template: ChatTemplate, options: ServerOptions) {
     this.#model = model
     this.#options = options
+    this.#usual = usualSampling(model.fileInfo.metadata.general)
     this.name = basename(options.modelPath)
     this.template = template
     this.contextSize = options.contextSize
@@ -80,12 +91,12 @@ export class LocalModel {
 
   static async open(options: ServerOptions, onProgress: (share: number) => void): Promise<LocalModel> {
     const model = await loadModel(options.modelPath, onProgress)
-    const template = options.chatTemplatePath
-      ? await readFile(options.chatTemplatePath, 'utf8')
-      : model.fileInfo.metadata.tokenizer?.chat_template
     const { bosString, eosString } = model.tokens
     const tokens = { bos_token: bosString ?? '', eos_token: eosString ?? '' }
-    const local = new LocalModel(model, new ChatTemplate(template, tokens), options)
+    const template = options.chatTemplatePath
+      ? new ChatTemplate(await readFile(options.chatTemplatePath, 'utf8'), tokens)
+      : templateOf(model.fileInfo.metadata.tokenizer, tokens)
+    const local = new LocalModel(model, template, options)
     await local.useAdapters(options.loraPath ? [{ path: options.loraPath, scale: 1 }] : [])
     // Until now its complaints were left to the one error that would have ended the start.
     model.llama.logger = (_, message) => console.error(`llama: ${message.trim()}`)
@@ -96,6 +107,11 @@ export class LocalModel {
     return `quorlix-${this.#model.llama.gpu || 'cpu'}`
   }
 
+  /** Of which kind the model is, as its file says. */
+  get architecture() {
+    return this.#model.fileInfo.metadata.general.architecture
+  }
+
   get engineBuild() {
     return this.#model.llama.llamaCppRelease.release
   }
@@ -103,58 +119,84 @@ export class LocalModel {
   /** Adapters belong to a whole context, so a change costs all evaluated tokens. */
   async useAdapters(adapters: readonly Adapter[]): Promise<void> {
     if (adapters.length > 0) await this.#tryAdapters(adapters)
+    await this.#readingAhead.end()
     const slots = await this.#slots
     if (!slots.areIdle) throw new RequestError(409, 'The model is answering. Change its adapters when it has finished.')
     this.#slots = this.#openContext(adapters)
     await this.#slots
   }
 
+  /** Ends all work, and keeps on disk what the conversations would have to read again. */
+  async close(): Promise<void> {
+    this.#ending.abort()
+    await this.#readingAhead.end()
+    const slots = await this.#slots
+    await this.#reader.conversations?.saveAll(await slots.takeAll())
+  }
+
   prompt(conversation: Conversation): Prompt {
     const text = this.template.render(conversation)
     const tokens = this.#tokenize(text)
     if (tokens.length < this.contextSize) return { text, tokens }
-    const [taken, room] = [tokens.length, this.contextSize].map((count) => count.toLocaleString('en'))
+    const count = (tokens: number) => tokens.toLocaleString('en')
+    const room = count(this.contextSize)
+    const rules = conversation.messages.filter(({ role }) => role === 'system')
+    const hello = this.template.render({ ...conversation, messages: [...rules, { role: 'user', content: 'Hello' }] })
+    const least = this.#tokenize(hello).length
+    if (least >= this.contextSize) {
+      const details = `It holds ${room} tokens, and their instructions take ${count(least)}. Import one that holds 16,384 or more.`
+      throw new RequestError(400, `This model is too small for agents.\n${details}`)
+    }
     const problem = `Too long for this model: it holds ${room} tokens.`
-    const details = `With instructions and tools this takes ${taken}. Use a model with a larger context, or begin a new chat.`
+    const details = `With instructions and tools this takes ${count(tokens.length)}. Use a model with a larger context, or begin a new chat.`
     throw new RequestError(400, `${problem}\n${details}`)
   }
 
-  async *answer({ text, tokens }: Prompt, request: ChatRequest, signal: AbortSignal): AsyncGenerator<AnswerEvent> {
+  async *answer({ text, tokens }: Prompt, request: ChatRequest, caller: AbortSignal): AsyncGenerator<AnswerEvent> {
     const asked = performance.now()
+    const signal = AbortSignal.any([caller, this.#ending.signal])
+    signal.throwIfAborted()
+    const [folder = null] = await Promise.all([this.#reader.conversations?.noticeLeaving(), this.#readingAhead.end()])
     const slots = await this.#slots
     if (slots.areBusy) yield { type: 'waiting' }
     const slot = await slots.take(tokens, signal)
+    const { marks } = this.template
+    const answer = new AnswerText({ prompt: text, marks, tools: toolNames(request) }, (piece, before) =>
+      this.#model.detokenize(piece, true, before),
+    )
+    const written: Token[] = []
+    let reason: 'stop' | 'length' | undefined
     try {
       const began = performance.now()
+      await this.#reader.conversations?.makeRoom(slot, tokens, request.messages)
       const known = Math.min(commonBeginning(slot, tokens), tokens.length - 1)
       const end = Math.max(known, tokens.length - OPENING_TOKENS)
+      const piece = this.#pieceTokens
+      const opening = this.#sharedOpening(request, tokens, end - known)
       let cached: number | undefined
-      for await (const done of this.#read(slot, tokens.slice(0, -1), end)) {
+      for await (const done of this.#reader.read(slot, tokens.slice(0, -1), { end, piece, opening })) {
         signal.throwIfAborted()
         cached ??= done
-        if (end - cached > PIECE_TOKENS) yield { type: 'reading', done, cached, ms: performance.now() - began }
+        if (end - cached > piece) yield { type: 'reading', done, cached, ms: performance.now() - began }
       }
 
-      const { marks } = this.template
-      const answer = new AnswerText({ prompt: text, marks, tools: toolNames(request) }, (piece, before) =>
-        this.#model.detokenize(piece, true, before),
-      )
-      const written: Token[] = []
       let thinkingTokens = 0
       let first = 0
-      let reason: 'stop' | 'length' = 'stop'
-      for await (const token of slot.evaluate(tokens.slice(slot.nextTokenIndex), sampling(request, written))) {
+      const sampling = samplingFor(request, this.#usual, written)
+      for await (const token of slot.evaluate(tokens.slice(slot.nextTokenIndex), sampling)) {
         signal.throwIfAborted()
         first ||= performance.now()
         written.push(token)
         if (answer.isThinking) thinkingTokens++
         for (const delta of answer.add(token)) yield { type: 'text', delta }
+        if (answer.hasEnded) break
         if (written.length >= request.maxTokens || slot.nextTokenIndex >= this.contextSize - 1) {
           reason = 'length'
           break
         }
       }
-      for (const delta of answer.end()) yield { type: 'text', delta }
+      reason ??= 'stop'
+      for (const delta of answer.end(reason === 'length')) yield { type: 'text', delta }
       const ended = performance.now()
       first ||= ended
       yield {
@@ -171,23 +213,60 @@ export class LocalModel {
         },
       }
     } finally {
+      const next = this.#nextOpening(request, tokens, answer, !reason)
+      if (!request.isAside) this.#reader.conversations?.hold(slot, next.tokens, next.messages, folder)
+      // Who has stopped the reading doesn't want it to go on.
+      if (request.isAside || next.hasCall || written.length === 0) slots.release(slot)
+      else this.#readingAhead.begin((signal) => this.#readAhead(slots, slot, next.tokens, signal))
+    }
+  }
+
+  /** How the prompt after this answer will begin, and with which messages. */
+  #nextOpening(request: ChatRequest, prompt: Token[], { message }: AnswerText, isStopped: boolean) {
+    const [said = '', call] = message.content.split(callTag.start)
+    const hasCall = call !== undefined && !isStopped
+    // It tells the call in the template's words.
+    if (hasCall) return { hasCall, messages: request.messages, tokens: () => prompt.slice(0, -OPENING_TOKENS) }
+    // What was stopped in its thoughts isn't told any more.
+    const messages = [...request.messages, ...(said.trim() ? [{ ...message, content: said }] : [])]
+    let opening: Token[] | undefined
+    const tokens = () => {
+      opening ??= this.#opening({ ...request, messages })
+      return opening
+    }
+    return { hasCall, messages, tokens }
+  }
+
+  /** Many templates leave out thoughts once the person speaks, and then all behind them has to be read again. */
+  async #readAhead(slots: Slots, slot: LlamaContextSequence, opening: () => Token[], signal: AbortSignal) {
+    const isNeeded = () => !signal.aborted && !slots.isSomeoneWaiting
+    try {
+      await setImmediate() // The end of the answer goes out first.
+      if (!isNeeded()) return
+      const tokens = opening()
+      if (tokens.length >= this.contextSize) return
+      // The rest is a matter of moments for a graphics card.
+      if (this.#model.llama.gpu && commonBeginning(slot, tokens) === slot.nextTokenIndex) return
+      for await (const _ of this.#reader.read(slot, tokens, { piece: AHEAD_PIECE_TOKENS })) if (!isNeeded()) return
+    } finally {
       slots.release(slot)
     }
   }
 
   /** Reads how a conversation will begin. False when that would cost another one its tokens or a request its time. */
   async prewarm(conversation: Conversation, signal: AbortSignal): Promise<boolean> {
-    // The last token may yet join with the beginning of the user's text.
-    const tokens = this.#tokenize(this.template.renderOpening(conversation)).slice(0, -1)
+    const tokens = this.#opening(conversation)
     const slots = await this.#slots
     if (slots.holds(tokens)) return true
+    if (tokens.length >= this.contextSize) return false
+    const { openings } = this.#reader
     const slot = slots.takeUnspoilt(tokens)
-    if (!slot) return (await this.#openings?.has(tokens)) ?? false
+    if (!slot) return (await openings?.lengthOf(tokens)) === tokens.length
     try {
-      for await (const done of this.#read(slot, tokens)) {
+      for await (const done of this.#reader.read(slot, tokens, { piece: this.#pieceTokens })) {
         if (done < tokens.length && (signal.aborted || slots.isSomeoneWaiting)) return false
       }
-      await this.#openings?.save(slot)
+      await openings?.save(slot)
       return true
     } finally {
       slots.release(slot)
@@ -215,17 +294,14 @@ export class LocalModel {
     this.#context = context
     this.contextSize = context.contextSize
     this.adapters = adapters
-    this.#openings = await this.#findOpenings()
+    this.#reader = await this.#openReader()
     return new Slots(
       Array.from({ length: this.slotCount }, () => context.getSequence({ checkpoints: { max: CHECKPOINTS } })),
     )
   }
 
-  async #findOpenings(): Promise<SavedOpenings | null> {
-    const { modelPath, savedOpenings } = this.#options
-    const cache = process.env.QWEN4_PREFIX_CACHE_DIR
-    if (!cache || savedOpenings === 0) return null
-    const paths = [modelPath, ...this.adapters.map(({ path }) => path)]
+  async #openReader(): Promise<PromptReader> {
+    const paths = [this.#options.modelPath, ...this.adapters.map(({ path }) => path)]
     const files = await Promise.all(
       paths.map(async (path) => {
         const { size, mtimeMs } = await stat(path)
@@ -233,23 +309,27 @@ export class LocalModel {
       }),
     )
     const scales = this.adapters.map(({ scale }) => scale)
-    return SavedOpenings.open(cache, savedOpenings, [files, scales, this.engine, this.engineBuild, this.slotCount])
+    const engine = [files, scales, this.engine, this.engineBuild, this.slotCount]
+    return PromptReader.open(process.env.QWEN4_PREFIX_CACHE_DIR, this.#options.savedOpenings, engine)
   }
 
-  /**
-   * Evaluates what a slot doesn't hold yet, and yields how many tokens it holds: at first and after each piece. It may hold
-   * more than up to the end that is asked for, but only of these tokens.
-   */
-  async *#read(slot: LlamaContextSequence, tokens: Token[], end = tokens.length): AsyncGenerator<number> {
-    await slot.adaptStateToTokens(tokens.slice(0, end), false)
-    await this.#openings?.load(slot, tokens)
-    yield slot.nextTokenIndex
-    while (slot.nextTokenIndex < end) {
-      const start = slot.nextTokenIndex
-      await slot.evaluateWithoutGeneratingNewTokens(tokens.slice(start, Math.min(start + PIECE_TOKENS, end)))
-      yield slot.nextTokenIndex
-    }
-    await slot.takeCheckpoint()
+  get #pieceTokens() {
+    return this.#model.llama.gpu ? PIECE_TOKENS.card : PIECE_TOKENS.processor
+  }
+
+  /** How prompts of this conversation begin, whatever the person says next. */
+  #opening(conversation: Conversation): Token[] {
+    // The last token may yet join with the beginning of the user's text.
+    return this.#tokenize(this.template.renderOpening(conversation)).slice(0, -1)
+  }
+
+  /** How much of a prompt other conversations may share: instructions and tools. None if less than that is to be read. */
+  #sharedOpening(request: ChatRequest, prompt: Token[], unread: number): number {
+    if (request.isAside || unread < SAVED_OPENING_TOKENS) return 0
+    const rules = request.messages.filter(({ role }) => role === 'system')
+    const opening = this.#opening({ ...request, messages: rules })
+    const isShared = opening.length >= SAVED_OPENING_TOKENS && opening.every((token, at) => token === prompt[at])
+    return isShared ? opening.length : 0
   }
 
   #tokenize(text: string): Token[] {
@@ -257,12 +337,6 @@ export class LocalModel {
     const tokens = this.#model.tokenize(text, true)
     return shouldPrependBosToken && bos !== null && tokens[0] !== bos ? [bos, ...tokens] : tokens
   }
-}
-
-function sampling({ sampling, penalties }: ChatRequest, written: Token[]) {
-  const isNeutral = penalties.penalty === 1 && !penalties.presencePenalty && !penalties.frequencyPenalty
-  if (isNeutral) return sampling
-  return { ...sampling, repeatPenalty: { ...penalties, punishTokens: () => written.slice(-PENALTY_TOKENS) } }
 }
 
 const lora = (adapters: readonly Adapter[]) => ({

@@ -1,12 +1,13 @@
 import { spawn } from 'node:child_process'
-import { mkdtemp, readdir, rm, stat, writeFile } from 'node:fs/promises'
+import { once } from 'node:events'
+import { mkdtemp, readdir, rm, stat, utimes, writeFile } from 'node:fs/promises'
 import { get } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { text } from 'node:stream/consumers'
 import { fileURLToPath } from 'node:url'
-import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { writeAdapterFile, writeModelFile } from '../../test/peers/model-file.ts'
 import { readCommandLine } from './command-line.ts'
 
@@ -27,16 +28,21 @@ beforeAll(async () => {
 })
 
 afterAll(async () => {
-  for (const end of ends) end()
+  await Promise.all(ends.map((end) => end()))
   await rm(folder, { recursive: true })
 })
 
-function launch(model: string, ...flags: string[]) {
+function run(model: string, ...flags: string[]) {
   const args = ['--model', model, '--port', '0', '--ctx-size', '8192', ...flags]
   const server = spawn(LAUNCHER, args, { stdio: ['ignore', 'ignore', 'pipe'] })
-  ends.push(() => server.kill())
-  return server.stderr
+  ends.push(async () => {
+    // It may still write what it has read.
+    if (server.kill()) await once(server, 'exit')
+  })
+  return server
 }
+
+const launch = (model: string, ...flags: string[]) => run(model, ...flags).stderr
 
 async function addressOf(log: NodeJS.ReadableStream) {
   for await (const line of createInterface(log)) {
@@ -46,14 +52,15 @@ async function addressOf(log: NodeJS.ReadableStream) {
   throw new Error('The server has ended.')
 }
 
-const post = (url: string, body: object, signal?: AbortSignal) =>
-  fetch(url, { method: 'POST', body: JSON.stringify(body), signal })
+const post = (url: string, body: object, options: RequestInit = {}) =>
+  fetch(url, { method: 'POST', body: JSON.stringify(body), ...options })
 
-async function ask(server: string, messages: object[]) {
-  const response = await post(`${server}/v1/chat/completions`, { messages })
+async function ask(server: string, messages: object[], headers: Record<string, string> = {}) {
+  const response = await post(`${server}/v1/chat/completions`, { messages }, { headers })
   // biome-ignore lint/suspicious/noExplicitAny: the API's answer, looked at field by field
   const { choices, usage, error } = (await response.json()) as any
-  return { said: choices?.[0].message.content, cached: usage?.prompt_tokens_details.cached_tokens, error }
+  const cached = usage?.prompt_tokens_details.cached_tokens
+  return { said: choices?.[0].message.content, cached, read: usage?.prompt_tokens - cached, error }
 }
 
 const system = (content: string) => ({ role: 'system', content })
@@ -81,7 +88,7 @@ test('a caller that hangs up frees the slot, and what was read stays', async () 
   const question = [user('y'.repeat(8000))]
   const caller = new AbortController()
   const body = { messages: question, stream: true }
-  const response = await post(`${oneSlot}/v1/chat/completions`, body, caller.signal)
+  const response = await post(`${oneSlot}/v1/chat/completions`, body, { signal: caller.signal })
   for await (const chunk of response.body!) if (Buffer.from(chunk).includes('"prefill_done":10')) break
   caller.abort()
 
@@ -133,12 +140,98 @@ test('a beginning that was read once is found again after a restart, and when it
   expect(await readdir(saved)).toHaveLength(1)
 })
 
+test('a question leaves its opening to other chats', async () => {
+  process.env.QWEN4_PREFIX_CACHE_DIR = join(folder, 'questions')
+  onTestFinished(() => void delete process.env.QWEN4_PREFIX_CACHE_DIR)
+  const server = await addressOf(launch(model, '--auto-prefix-cache'))
+  const [here, there] = ['Be brief. ', 'Be kind. '].map((text) => system(text.repeat(150))) as [object, object]
+  const read = async (rules: object, question: string) => (await ask(server, [rules, user(question)])).read
+  expect(await read(here, 'One')).toBeGreaterThan(1000)
+  expect(await read(there, 'Two')).toBeGreaterThan(1000)
+  expect(await read(here, 'Three')).toBeLessThan(100)
+  expect(await read(there, 'Four')).toBeLessThan(100)
+})
+
+test('two chats that end alike go on after each other, and after a restart', async () => {
+  process.env.QWEN4_PREFIX_CACHE_DIR = join(folder, 'chats')
+  onTestFinished(() => void delete process.env.QWEN4_PREFIX_CACHE_DIR)
+  const saved = join(folder, 'chats/conversations')
+  const start = async () => {
+    const server = run(model, '--auto-prefix-cache', '--prefix-slots', '2')
+    const end = () => {
+      server.kill()
+      server.kill()
+      return once(server, 'exit')
+    }
+    return { url: await addressOf(server.stderr), end }
+  }
+  const [one, two] = ['One. ', 'Two. '].map((text) => [system('Be brief.'), user(text.repeat(200))]) as [
+    object[],
+    object[],
+  ]
+  const goOn = async (url: string, chat: object[]) => {
+    const { read } = await ask(url, chat)
+    chat.push(assistant, user('Go on.'))
+    return read
+  }
+
+  const first = await start()
+  for (const chat of [one, two]) expect(await goOn(first.url, chat)).toBeGreaterThan(900)
+  for (const chat of [one, two, one, two]) expect(await goOn(first.url, chat)).toBeLessThan(100)
+  // Shortened, it needs its old state no more.
+  expect(await readdir(saved)).toHaveLength(1)
+  await ask(first.url, [system('Be kind.'), ...two.slice(-3)])
+  expect(await readdir(saved)).toHaveLength(1)
+  expect(await goOn(first.url, one)).toBeLessThan(100)
+  // Nobody goes on with a summary.
+  await ask(first.url, [user('Sum up. '.repeat(200))], { 'x-vantrel-aside': '1' })
+  expect(await goOn(first.url, one)).toBeLessThan(100)
+  expect((await readdir(saved)).filter((name) => Number.parseInt(name, 10) > 1000)).toEqual([])
+  await first.end()
+  const fromTheFuture = join(saved, '5-old')
+  await writeFile(fromTheFuture, '')
+  await utimes(fromTheFuture, 4e9, 4e9)
+
+  const second = await start()
+  expect(await readdir(saved)).not.toContain('5-old')
+  expect(await goOn(second.url, one)).toBeLessThan(100)
+  // Its person has left.
+  await rm(saved, { recursive: true })
+  await ask(second.url, [system('Be brief.'), user('Three. '.repeat(200))])
+  expect(await readdir(saved)).toEqual([])
+  await second.end()
+  expect(await readdir(saved)).toHaveLength(1)
+})
+
+test('what moves once the person speaks is read ahead', async () => {
+  const template = join(folder, 'forgetful.jinja')
+  await writeFile(
+    template,
+    `{% for m in messages %}[{{ m.role }}]{% if m.role == 'assistant' and messages[-1].role == 'tool' %}{{ m.reasoning_content }}{% endif %}
+    {%- for c in m.tool_calls or [] %}{{ c.function | tojson }}{% endfor %}{{ m.content }}{% endfor %}
+    {%- if add_generation_prompt %}<|answer|>{% endif %}`,
+  )
+  const server = await addressOf(launch(model, '--chat-template-file', template))
+  const call = { id: '1', type: 'function', function: { name: 'read', arguments: '{}' } }
+  const chat: object[] = [
+    user('Read it.'),
+    { role: 'assistant', content: '', reasoning_content: 'I read it.', tool_calls: [call] },
+    { role: 'tool', tool_call_id: '1', content: 'A line. '.repeat(400) },
+  ]
+  expect((await ask(server, chat)).said).toBe(SAID)
+  chat.push({ ...assistant, reasoning_content: 'A greeting.' })
+  await vi.waitFor(async () => {
+    expect((await post(`${server}/v1/prefix/prewarm`, { messages: chat })).status).toBe(200)
+  }, 20_000)
+  expect((await ask(server, [...chat, user('And now?')])).read).toBeLessThan(100)
+})
+
 test('a call is told in one way, however the model writes it', async () => {
   const answer = '[TOOL_CALLS]read[ARGS]{"path": "a.txt"}'
   const template = join(folder, 'template.jinja')
   await writeFile(
     template,
-    `{% for m in messages %}{% for c in m.tool_calls or [] %}[TOOL_CALLS]{{ c.function.name }}[ARGS]{}{% endfor %}
+    `{% for m in messages %}{% for c in m.tool_calls or [] %}[TOOL_CALLS]{{ c.function.name }}[ARGS]{{ c.function.arguments | tojson }}{% endfor %}
     {%- if m.content %}{{ m.content }}{% endif %}{% endfor %}{% if add_generation_prompt %}<|answer|>{% endif %}`,
   )
   const file = await writeModelFile(folder, { answer, fileName: 'calls.gguf' })
@@ -176,6 +269,14 @@ test('web pages get nothing, also when a foreign name leads here', async () => {
 test('a prompt that the context cannot hold is refused', async () => {
   const { error } = await ask(oneSlot, [user('x'.repeat(9000))])
   expect(error).toEqual({ code: 400, message: expect.stringContaining('this takes 9,008') })
+  const small = await ask(oneSlot, [system('x'.repeat(9000)), user('Hi')])
+  expect(small.error.message).toMatch(
+    /^This model is too small for agents\.\nIt holds 8,192 tokens, .* 9,022\. Import one/,
+  )
+  const ahead = { messages: [system('x'.repeat(9000))] }
+  expect((await post(`${oneSlot}/v1/prefix/prewarm`, ahead)).status).toBe(409)
+  // By these words callers know a chat that has to be shortened.
+  expect(small.error.message).not.toMatch(/context|too long|limit|maximum|exceed/i)
 })
 
 test('a start that fails says why in its last line', async () => {

@@ -57,8 +57,20 @@ async function serve(options: ServerOptions): Promise<void> {
 
   const localModel = await import('./local-model.ts')
   model = await localModel.LocalModel.open(options, reportLoading())
+  process.on('SIGTERM', endOnce(model))
   const size = `${model.slotCount} × ${model.contextSize} tokens`
   console.error(`${model.name} is ready on http://${options.host}:${port} (${model.engine}, ${size})`)
+}
+
+/** Whoever ends the server may say so twice, and gives it some seconds. */
+function endOnce(model: LocalModel) {
+  let isEnding = false
+  return async () => {
+    if (isEnding) return
+    isEnding = true
+    await model.close().catch(console.error)
+    process.exit()
+  }
 }
 
 /** Writes lines that the program which started this one shows to the user while it waits. */

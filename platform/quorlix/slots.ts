@@ -12,6 +12,13 @@ export class Slots {
     this.#free = [...sequences]
   }
 
+  /** For the end: waits until all are free, and gives the latest used first. */
+  async takeAll(): Promise<LlamaContextSequence[]> {
+    const { signal } = new AbortController()
+    const slots = await Promise.all(this.#all.map(() => this.take([], signal)))
+    return slots.reverse()
+  }
+
   get areIdle() {
     return this.#free.length === this.#all.length
   }

@@ -3,7 +3,7 @@ import { textLength } from '#platform/engine/store/json-in-pieces.ts'
 import { isLoopbackHost } from '#shared/net/loopback.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { runInThread } from '../../base/thread.ts'
-import type { ProviderCallbacks } from '../kit/callbacks.ts'
+import type { AnswerGuard, ProviderCallbacks } from '../kit/callbacks.ts'
 import { createPreemption, type PreemptibleRequest, wrapPreemptibleStream } from '../kit/preemptible-stream.ts'
 import { captureStreamTelemetry } from '../kit/stream-telemetry.ts'
 import { withoutKey } from '../kit/tracked-fetch.ts'
@@ -16,7 +16,9 @@ import { markThoughtSignatures } from './signatures/response-signatures.ts'
 import { normalizeSignatureModelId, type SignatureWriter } from './signatures/signature.ts'
 import { isVertexEndpoint, mapReasoningEffortToThinkingLevel } from './vertex-request.ts'
 
-export interface CloudRequestOptions extends Pick<ProviderCallbacks, 'onTelemetry' | 'registerActiveStreamCanceller'> {
+export interface CloudRequestOptions
+  extends AnswerGuard,
+    Pick<ProviderCallbacks, 'onTelemetry' | 'registerActiveStreamCanceller'> {
   readonly getApiOrigin: () => string
   /** When inference is elsewhere. */
   readonly getInferenceUrl?: () => string | undefined
@@ -29,8 +31,6 @@ export interface CloudRequestOptions extends Pick<ProviderCallbacks, 'onTelemetr
   readonly onAuthLost?: (loss: { readonly status: 401; readonly reason: AuthLoss; readonly sessionId: string }) => void
   /** By default large requests are compressed, unless they stay on this computer. */
   readonly enableRequestCompression?: boolean
-  /** Ends an answer that repeats itself for ever. */
-  readonly guardAnswer?: (answer: Response, sessionId: string) => Response
 }
 
 export type AuthLoss = 'refresh_failed' | 'retry_unauthorized' | 'unauthorized'

@@ -15,6 +15,12 @@ export interface ProviderCallbacks {
   readonly shouldBumpSampling?: (sessionId: string) => RepeatLevel
 }
 
+/** For models that may say the same for ever. */
+export interface AnswerGuard {
+  /** Ends an answer that only repeats itself. */
+  readonly guardAnswer?: (answer: Response, sessionId: string) => Response
+}
+
 export type RepeatLevel = 0 | 1 | 2
 
 export interface TurnStatus {

@@ -61,22 +61,36 @@ test('Zuzurav, Ergo and Tavik', () => {
 
 test('a server of another make gets only what all understand', () => {
   const tools = [{ function: { name: 'read' } }]
-  const body = { model: 'm', messages: [], tools, stream: true, max_tokens: 9, reasoning_effort: 'high', seed: 1 }
-  const common = [
-    'frequency_penalty',
-    'messages',
-    'model',
-    'presence_penalty',
-    'stream',
-    'stream_options',
-    'temperature',
-  ]
+  const messages = [{ role: 'assistant', content: null, tool_calls: [] }]
+  const body = { model: 'm', messages, tools, stream: true, max_tokens: 9, reasoning_effort: 'high', seed: 1 }
+  const common = ['messages', 'model', 'stream', 'stream_options']
   for (const shape of [shapeTavikRequest, shapeQwen4Request]) {
-    const fields = (contextTokens: number, takesTools: boolean) =>
-      Object.keys(shape(body, { foreignModel: { contextTokens, takesTools } })).sort()
-    expect(fields(32_768, true)).toEqual([...common, 'tools', 'top_p'])
-    expect(fields(65_536, false)).toEqual([...common, 'top_p', 'max_tokens'].sort())
+    const sent = (contextTokens: number, { isQwen4 = false, takesTools = true } = {}) =>
+      shape(body, { model: { isQwen4, takesTools, foreign: { contextTokens, takesTools } } })
+    const fields = (...circumstances: Parameters<typeof sent>) => Object.keys(sent(...circumstances)).sort()
+    expect(fields(32_768)).toEqual([...common, 'tools'])
+    expect(fields(65_536, { takesTools: false })).toEqual([...common, 'max_tokens'].sort())
+    const sampling = ['temperature', 'top_p', 'presence_penalty', 'frequency_penalty']
+    expect(fields(32_768, { isQwen4: true })).toEqual([...common, ...sampling, 'tools'].sort())
+    expect(sent(32_768).messages).toEqual([{ ...messages[0], content: '' }])
   }
+})
+
+test("a person's own model is sampled as its file says, until it repeats itself", () => {
+  const model = { isQwen4: false, takesTools: false }
+  const body = { messages: [], tools: [{ function: { name: 'read' } }] }
+  const sampling = (shaped: object) =>
+    Object.fromEntries(Object.entries(shaped).filter(([name]) => /^(temperature|top_|tools|\w+_penalty)/.test(name)))
+  for (const shape of [shapeTavikRequest, shapeQwen4Request]) {
+    expect(sampling(shape(body, { model }))).toEqual({})
+    expect(sampling(shape(body, { model, repeatSamplingBump: 1 }))).toEqual({
+      repeat_penalty: 1.08,
+      presence_penalty: 0.4,
+      frequency_penalty: 0.15,
+    })
+  }
+  expect(shapeQwen4Request({ ...body, temperature: 0.2 }, { model })).toMatchObject({ temperature: 0.2, top_k: 40 })
+  expect(shapeQwen4Request(body, { model, deterministic: true })).toMatchObject({ temperature: 0 })
 })
 
 test('reminders after a tool turn do not end it', () => {

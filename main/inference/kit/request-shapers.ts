@@ -1,7 +1,7 @@
 import { type JsonRecord, listOf, numberOf, recordOf, textOf } from '#shared/json/fields.ts'
 import { isErgoLocalModelId } from '#shared/models/model-ids.ts'
 import { normalizeQwen4ReasoningEffort } from '../../local-servers/protocol/qwen4-limits.ts'
-import type { ForeignModel } from '../../local-servers/qwen4/chat-model.ts'
+import { expectedModel, type ServedModel } from '../../local-servers/qwen4/served-model.ts'
 import { sanitizeInlineMediaInMessages } from '../cloud/media/sanitize-media.ts'
 import type { RepeatLevel } from './callbacks.ts'
 import { messageText } from './chat-title.ts'
@@ -18,8 +18,8 @@ export interface ShapeOptions {
   readonly deterministic?: boolean
   /** What the program has noticed; the thoughts in the messages are looked at besides. */
   readonly repeatSamplingBump?: RepeatLevel
-  /** Present when a server of another make answers. */
-  readonly foreignModel?: ForeignModel
+  /** What answers in the place of Qwen4, if something does. */
+  readonly model?: ServedModel
 }
 
 const wireModel = 'qwen4-35b-a3b'
@@ -32,13 +32,12 @@ export function shapeQwen4Request(
   body: JsonRecord,
   { visionReady, ...options }: ShapeOptions & { readonly visionReady?: boolean },
 ): JsonRecord {
-  const topK = numberOf(body.top_k) ?? 0
+  const { deterministic, model = expectedModel } = options
+  const isLeftToModel = !model.isQwen4 && !deterministic && numberOf(body.temperature) === undefined
   const shaped = {
     ...ensureStreamUsage(body),
     model: wireModel,
-    ...qwen4Sampling(body, options),
-    top_p: body.top_p ?? usualTopP,
-    top_k: topK >= 1 ? Math.min(usualTopK, Math.floor(topK)) : usualTopK,
+    ...(isLeftToModel ? repeatPenalties(repeatLevel(body, options)) : qwen4Sampling(body, options)),
     reasoning_effort: normalizeQwen4ReasoningEffort(askedEffort(body), options.reasoningEffort),
     preserve_thinking: typeof body.preserve_thinking === 'boolean' ? body.preserve_thinking : true,
     ...withMessages(body, (messages) => {
@@ -47,21 +46,36 @@ export function shapeQwen4Request(
         return withReadablePictures(stripUnsupportedMedia(messages, notice, true))
       }
       const notice = omitted(
-        options.foreignModel
-          ? 'the model on this server reads no images'
-          : 'install the Qwen4 Vision companion (0.9 GB) in Local Models settings to enable image input',
+        model.isQwen4 && !model.foreign
+          ? 'install the Qwen4 Vision companion (0.9 GB) in Local Models settings to enable image input'
+          : 'the model on this server reads no images',
       )
       return replaceImageReadErrors(stripUnsupportedMedia(messages, notice), notice)
     }),
   }
-  return asUnderstood(shaped, options.foreignModel)
+  return asUnderstood(shaped, model)
 }
 
 /** One that the server can't read would make it refuse this request, and each later one of the conversation. */
 const withReadablePictures = (messages: readonly unknown[]) =>
   sanitizeInlineMediaInMessages(messages, { omitWebp: true })
 
+/** All that other models get: their file or their server knows how they are best sampled. */
+function repeatPenalties(level: RepeatLevel): JsonRecord {
+  const { temperature, ...penalties } = tavikSampling[level]!
+  return level > 0 ? penalties : {}
+}
+
 function qwen4Sampling(body: JsonRecord, options: ShapeOptions): JsonRecord {
+  const topK = numberOf(body.top_k) ?? 0
+  return {
+    ...qwen4Temperature(body, options),
+    top_p: body.top_p ?? usualTopP,
+    top_k: topK >= 1 ? Math.min(usualTopK, Math.floor(topK)) : usualTopK,
+  }
+}
+
+function qwen4Temperature(body: JsonRecord, options: ShapeOptions): JsonRecord {
   const neutral = { repeat_penalty: 1, presence_penalty: 0, frequency_penalty: 0 }
   if (options.deterministic) return { temperature: 0, ...neutral }
   if (repeatLevel(body, options) === 2) {
@@ -138,7 +152,7 @@ export function endsWithToolTurn(messages: readonly JsonRecord[]): boolean {
 /** The sampling of Agent Tavik is the program's own, whatever was asked for. */
 export function shapeTavikRequest(
   body: JsonRecord,
-  { maxOutputTokens = 16_384, ...options }: ShapeOptions & { readonly maxOutputTokens?: number },
+  { maxOutputTokens = 16_384, model = expectedModel, ...options }: ShapeOptions & { readonly maxOutputTokens?: number },
 ): JsonRecord {
   const level = repeatLevel(body, options)
   const effort = level === 2 ? 'off' : (options.reasoningEffort ?? 'low')
@@ -147,16 +161,14 @@ export function shapeTavikRequest(
     ...others,
     ...withMessages(body, withReadablePictures),
     model: wireModel,
-    ...tavikSampling[level],
-    top_p: usualTopP,
-    top_k: usualTopK,
+    ...(model.isQwen4 ? { ...tavikSampling[level], top_p: usualTopP, top_k: usualTopK } : repeatPenalties(level)),
     cache_prompt: true,
     preserve_thinking: true,
     reasoning_effort: effort,
     ...(effort === 'off' && { enable_thinking: false }),
     max_tokens: (numberOf(body.max_tokens) ?? 0) > 0 ? body.max_tokens : maxOutputTokens,
   }
-  return asUnderstood(shaped, options.foreignModel)
+  return asUnderstood(shaped, model)
 }
 
 /** Every make of server understands these, and each refuses some of the others. */
@@ -167,16 +179,21 @@ const commonFields = [
 /** In tokens. Some refuse a prompt that leaves less room than the answer may take, and in a small one it often does. */
 const roomyWindow = 65_536
 
-function asUnderstood(body: JsonRecord, foreignModel: ForeignModel | undefined): JsonRecord {
-  if (!foreignModel) return body
-  const { contextTokens, name = body.model, takesTools } = foreignModel
-  const common = commonFields.filter((field) => field in body && (takesTools || field !== 'tools'))
+function asUnderstood(shaped: JsonRecord, { foreign, takesTools }: ServedModel): JsonRecord {
+  const { tools, ...withoutTools } = shaped
+  const body = takesTools ? shaped : withoutTools
+  if (!foreign) return body
+  const common = commonFields.filter((field) => field in body)
   return {
-    model: name,
+    model: foreign.name ?? body.model,
     ...Object.fromEntries(common.map((field) => [field, body[field]])),
-    ...((contextTokens ?? 0) >= roomyWindow && { max_tokens: body.max_tokens }),
+    ...withMessages(body, (messages) => listOf(messages, recordOf).map(withText)),
+    ...((foreign.contextTokens ?? 0) >= roomyWindow && { max_tokens: body.max_tokens }),
   }
 }
+
+/** A message that only calls has no text, and some refuse the next request for that. */
+const withText = (message: JsonRecord) => ({ ...message, content: message.content ?? '' })
 
 const tavikSampling = [
   { temperature: 0, repeat_penalty: 1, presence_penalty: 0, frequency_penalty: 0 },

@@ -28,3 +28,10 @@ export function buildUpstreamHeaders(given: Headers, options: UpstreamHeaders): 
   if (options.clientHeader) headers.set('x-vantrel-client', options.clientHeader)
   return headers
 }
+
+/** For a question beside a turn, such as a summary: our own server doesn't keep on the disk what it reads for it. */
+export function asideHeaders(given: Headers): Headers {
+  const headers = new Headers(given)
+  headers.set('x-vantrel-aside', '1')
+  return headers
+}

@@ -58,7 +58,7 @@ export function createBackends(options: QuorlixProviderOptions): Readonly<Record
           ...shaping,
           reasoningEffort: effort(),
           visionReady: options.isQwen4VisionReady?.() ?? false,
-          foreignModel: options.getForeignModel?.(),
+          model: options.getServedModel?.(),
         }),
       get starting() {
         return { phase: `Preparing ${qwen4Name()}…`, detail: 'Checking local Quorlix server' }

@@ -1,8 +1,8 @@
-import type { ForeignModel } from '../../local-servers/qwen4/chat-model.ts'
-import type { ProviderCallbacks, TurnStatus } from '../kit/callbacks.ts'
+import type { ServedModel } from '../../local-servers/qwen4/served-model.ts'
+import type { AnswerGuard, ProviderCallbacks, TurnStatus } from '../kit/callbacks.ts'
 
 /** A server's context size is undefined while it hasn't told one. Everything that starts a server gives its address. */
-export interface QuorlixProviderOptions extends ProviderCallbacks {
+export interface QuorlixProviderOptions extends ProviderCallbacks, AnswerGuard {
   /** The same prompt always gets the same answer. */
   readonly isDeterministic?: boolean
   readonly getReasoningEffort?: () => string | undefined
@@ -15,8 +15,8 @@ export interface QuorlixProviderOptions extends ProviderCallbacks {
 
   readonly ensureQwen4ServerBaseUrl: (sessionId: string) => Promise<string>
   readonly restartQwen4Server?: (sessionId: string) => Promise<unknown>
-  /** Present when the server on this computer is of another make. */
-  readonly getForeignModel?: () => ForeignModel | undefined
+  /** What answers on this computer in the place of Qwen4. Without it that is Qwen4 itself. */
+  readonly getServedModel?: () => ServedModel
   readonly getQwen4StartupStatus?: () => Omit<TurnStatus, 'sessionId'> | null | undefined
   readonly getQwen4ContextLimit?: () => number | undefined
   readonly getQwen4ModelDisplayName?: () => string | undefined

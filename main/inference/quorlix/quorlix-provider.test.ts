@@ -71,13 +71,17 @@ test('what a template refuses is sent again in a form that it takes', async () =
 test('only the answer of a turn tells how it comes along', async () => {
   const [onStreamProgress, onTelemetry] = [vi.fn(), vi.fn()]
   const answers = [['Hello.'], ['They greeted each other.']]
-  const { ask, engine, sessionID, wait } = await start('qwen4-35b-a3b', answers, { onStreamProgress, onTelemetry })
+  const { ask, engine, model, sessionID, wait } = await start('qwen4-35b-a3b', answers, {
+    onStreamProgress,
+    onTelemetry,
+  })
   await ask('Hi')
   expect(onStreamProgress).toHaveBeenCalledOnce()
   await Effect.runPromise(engine.sessions.compact({ sessionID }))
   await wait()
   expect(onTelemetry).toHaveBeenCalledTimes(2)
   expect(onStreamProgress).toHaveBeenCalledOnce()
+  expect(model.requests.map(({ headers }) => headers['x-vantrel-aside'])).toEqual([undefined, '1'])
 })
 
 test('without an Ergo server nothing is sent', async () => {

@@ -11,7 +11,7 @@ import { inPlainForm, PlainServers } from '../kit/plain-form.ts'
 import { createPreemption, type PreemptibleRequest, wrapPreemptibleStream } from '../kit/preemptible-stream.ts'
 import { buildProviderInfo } from '../kit/provider-records.ts'
 import { createTrackedFetch } from '../kit/tracked-fetch.ts'
-import { buildUpstreamHeaders } from '../kit/upstream-headers.ts'
+import { asideHeaders, buildUpstreamHeaders } from '../kit/upstream-headers.ts'
 import { followWorkspaceFiles, type WorkspaceFiles } from '../kit/workspace-files.ts'
 import { type BackendName, backendOfModel, createBackends, type Status } from './backends.ts'
 import { quorlixProviderId as providerID, quorlixModels } from './models.ts'
@@ -85,7 +85,8 @@ class QuorlixRequests {
     })
     request.signal.throwIfAborted()
     const targetUrl = backend.chatUrl(baseUrl)
-    if (isTurn && name === 'qwen4' && !this.#options.getForeignModel?.()) this.#files.servedBy(sessionId, baseUrl)
+    const isForeign = this.#options.getServedModel?.().foreign !== undefined
+    if (isTurn && name === 'qwen4' && !isForeign) this.#files.servedBy(sessionId, baseUrl)
 
     const bodyText = JSON.stringify(
       // What is asked beside a turn isn't asked again when it's refused.
@@ -99,7 +100,7 @@ class QuorlixRequests {
     event.request = this.#tracked.buildTrackedRequest({
       targetUrl,
       method: request.method,
-      headers: buildUpstreamHeaders(request.headers, {
+      headers: buildUpstreamHeaders(isTurn || name !== 'qwen4' ? request.headers : asideHeaders(request.headers), {
         stripAuthorization: true,
         apiKey: backend.getApiKey?.(),
         clientHeader: engineNames.clientID,
@@ -119,7 +120,7 @@ class QuorlixRequests {
   receive(event: SessionHooks['http.response']): void {
     const meta = this.#tracked.metaOf(event.request)
     if (!meta) return
-    const { onTelemetry, onStreamProgress, onTurnStatus } = this.#options
+    const { guardAnswer, onTelemetry, onStreamProgress, onTurnStatus } = this.#options
     const { running, sessionId, toolParamTypes } = meta
     const { isDrafting, isCounted } = this.#backends[meta.backend]
     const isQwen4 = meta.backend === 'qwen4'
@@ -130,7 +131,7 @@ class QuorlixRequests {
           onStatus: (status) => onTurnStatus?.({ ...status, sessionId }),
         })
       : answer
-    event.response = this.#tracked.wrapResponse(event.request, understood, {
+    event.response = this.#tracked.wrapResponse(event.request, guardAnswer?.(understood, sessionId) ?? understood, {
       onTelemetry,
       // Whoever follows a turn would take a summary for its next answer.
       onStreamProgress: isQwen4 && running ? onStreamProgress : undefined,

@@ -1,11 +1,11 @@
 import type { InferenceRoute } from '../../exec/routing/route.ts'
 import type { RouteTelemetry } from '../../host/ipc/telemetry.ts'
-import type { ForeignModel } from '../../local-servers/qwen4/chat-model.ts'
-import type { ProviderCallbacks, TurnStatus } from '../kit/callbacks.ts'
+import type { ServedModel } from '../../local-servers/qwen4/served-model.ts'
+import type { AnswerGuard, ProviderCallbacks, TurnStatus } from '../kit/callbacks.ts'
 import type { ThinkingBudgetHit } from './cap-thinking-stream.ts'
 import type { ThinkingCap } from './thinking-budget.ts'
 
-export interface TavikProviderOptions extends ProviderCallbacks {
+export interface TavikProviderOptions extends ProviderCallbacks, AnswerGuard {
   /** In a scaffold an echo answers in the model's place. `auto` does so when nobody says where the model is. */
   readonly mode?: 'auto' | 'scaffold' | 'quorlix-qwen4'
   /** The same when the server on this computer doesn't start. */
@@ -13,8 +13,8 @@ export interface TavikProviderOptions extends ProviderCallbacks {
   /** Starts the server on this computer if need be. Both give its address. */
   readonly ensureQwen4ServerBaseUrl?: (sessionId: string) => Promise<string>
   readonly restartQwen4Server?: (sessionId: string) => Promise<string>
-  /** Present when the server on this computer is of another make. */
-  readonly getForeignModel?: () => ForeignModel | undefined
+  /** What answers on this computer in the place of Qwen4. Without it that is Qwen4 itself. */
+  readonly getServedModel?: () => ServedModel
   readonly getQwen4StartupStatus?: () => Omit<TurnStatus, 'sessionId'> | null | undefined
   /** A person's request goes before whatever was sent in advance. */
   readonly onBeforeQwen4Request?: () => void

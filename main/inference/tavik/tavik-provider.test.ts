@@ -44,6 +44,21 @@ test('a call in the text is made, and its result goes back', async () => {
   expect(telemetry).toMatchObject([{ sessionId: run.sessionID }, { completionTokens: 5, promptTokens: 20 }])
 })
 
+test('a call that lacks a brace is made, and of one that makes no sense the model hears', async () => {
+  const call = (name: string, input: string) => [`<tool_call>{"name": "${name}", "arguments": ${input}</tool_call>`]
+  const unclear = call('write', '{"path": "b.md", "content": "Say "hi"."}}')
+  await start([call('read', '{"path": "notes.md"}'), unclear, call('raed', '{"path": "notes.md"}}'), ['Done.']])
+  await writeFile(path.join(run.folder, 'notes.md'), 'hello')
+  await run.ask('What do my notes say?')
+  const results = run.model.requests.at(-1)!.body.messages.filter(({ role }) => role === 'tool')
+  expect(results.map(({ content }) => content)).toEqual([
+    expect.stringContaining('hello'),
+    expect.stringContaining('Invalid arguments for write'),
+    expect.stringContaining('raed'),
+  ])
+  expect(await lastText()).toBe('Done.')
+})
+
 test('whoever steers cuts the answer short, and nobody asks again', async () => {
   const cancellers: ((() => void) | null)[] = []
   await start([['Half ', { until: new Promise(() => {}) }]], {
@@ -84,6 +99,14 @@ test('a model that thinks for too long has to act', async () => {
   expect(recovery).toMatchObject({ reasoning_effort: 'off', enable_thinking: false })
   expect(recovery!.messages.at(-1).content).toContain('<thinking_cap_carry_forward>')
   expect(next!.messages.map(({ content }: { content: string }) => content).join()).not.toContain('carry_forward')
+})
+
+test('a server of another make may think: told to stop it would only begin anew', async () => {
+  const foreign = { contextTokens: 16_384, takesTools: true }
+  const getServedModel = () => ({ isQwen4: false, takesTools: true, foreign })
+  await start([[{ think: 'x'.repeat(8000) }, 'Done.']], { getServedModel })
+  await run.ask('Think hard.')
+  expect(await lastText()).toBe('reasoningDone.')
 })
 
 test('a template that refuses what follows long thoughts gets it in plain form', async () => {

@@ -5,6 +5,7 @@ import { messageOf } from '#shared/text/message-of.ts'
 import { hostNotReachable, type InferenceRoute, locationOf } from '../../exec/routing/route.ts'
 import { rewriteQwen4ToolCallResponse } from '../../local-servers/protocol/tool-call-stream.ts'
 import { indexToolParameterTypes, type ToolParameterTypes } from '../../local-servers/protocol/tool-parameters.ts'
+import { expectedModel } from '../../local-servers/qwen4/served-model.ts'
 import { tell } from '../kit/callbacks.ts'
 import { reportStartup } from '../kit/hooks.ts'
 import { inPlainForm, PlainServers } from '../kit/plain-form.ts'
@@ -12,7 +13,7 @@ import { createPreemption, type PreemptibleRequest, wrapPreemptibleStream } from
 import { redactMessageSecrets } from '../kit/redact-egress.ts'
 import { type ShapeOptions, shapeTavikRequest } from '../kit/request-shapers.ts'
 import { createTrackedFetch } from '../kit/tracked-fetch.ts'
-import { buildUpstreamHeaders } from '../kit/upstream-headers.ts'
+import { asideHeaders, buildUpstreamHeaders } from '../kit/upstream-headers.ts'
 import type { WorkspaceFiles } from '../kit/workspace-files.ts'
 import { capThinkingStream, type ThinkingBudgetHit } from './cap-thinking-stream.ts'
 import { type Destination, localDestination, remoteDestination, workspaceOptions } from './destination.ts'
@@ -65,7 +66,7 @@ export class TavikRequests {
     const destination = await this.#findDestination(sessionId, request.signal)
     if (!destination) return askScaffold(event, 'agent-tavik-scaffold-fallback')
     request.signal.throwIfAborted()
-    const foreignModel = destination.route ? undefined : this.#options.getForeignModel?.()
+    const model = (destination.route ? undefined : this.#options.getServedModel?.()) ?? expectedModel
     const { body, scrubbedSecretsCount } = await withoutSecrets(event.body, destination)
     const meta = {
       modelId: AGENT_TAVIK_MODEL_OPTION_ID,
@@ -74,25 +75,27 @@ export class TavikRequests {
     }
 
     if (kind !== 'primary') {
-      const write = createRequestWriter(destination, request.headers, request.signal)
+      const headers = destination.route ? request.headers : asideHeaders(request.headers)
+      const write = createRequestWriter(destination, headers, request.signal)
       // Nobody asks again when this is refused.
-      const outgoing = await write(shapeTavikRequest(inPlainForm(body), { reasoningEffort: 'off', foreignModel }))
+      const outgoing = await write(shapeTavikRequest(inPlainForm(body), { reasoningEffort: 'off', model }))
       event.request = this.#tracked.buildTrackedRequest({ ...outgoing, meta })
       return
     }
 
     this.#noteTurn(sessionId, destination, scrubbedSecretsCount)
-    const { maxThinkingTokens, reasoningEffort } = this.#thinkingBudget(sessionId)
-    if (!foreignModel) {
+    // Only our own server understands that a model is to go on without thinking.
+    const { maxThinkingTokens, reasoningEffort } = model.foreign ? noBudget : this.#thinkingBudget(sessionId)
+    if (!model.foreign) {
       this.#files.servedBy(sessionId, destination.baseUrl, workspaceOptions(destination))
-      this.#prewarm(destination, body, reasoningEffort)
+      this.#prewarm(destination, model.takesTools ? body : { messages: body.messages }, reasoningEffort)
     }
     const running = this.#preemptible(sessionId, request.signal)
     const write = createRequestWriter(destination, request.headers, running.signal)
     const repeatSamplingBump = this.#options.shouldBumpSampling?.(sessionId)
     const { baseUrl } = destination
     const shape = (asked: JsonRecord, options: ShapeOptions) =>
-      write(shapeTavikRequest(this.#plain.shape(baseUrl, asked), { ...options, foreignModel }))
+      write(shapeTavikRequest(this.#plain.shape(baseUrl, asked), { ...options, model }))
     const outgoing = await shape(body, { reasoningEffort, repeatSamplingBump })
     const continueAfterCap = async ({ truncatedDraft }: ThinkingBudgetHit): Promise<Response> => {
       const carried = { role: 'user', content: buildThinkingCarryForward(truncatedDraft) }
@@ -114,7 +117,8 @@ export class TavikRequests {
   receive(event: SessionHooks['http.response']): void {
     const meta = this.#tracked.metaOf(event.request)
     if (!meta) return
-    const { onTelemetry, onStreamProgress, isMtpActive, wrapExecCalls = (response) => response } = this.#options
+    const { guardAnswer, isMtpActive, onStreamProgress, onTelemetry } = this.#options
+    const { wrapExecCalls = (response) => response } = this.#options
     const { turn } = meta
     const route = this.#destinations.get(meta.sessionId)?.route
     const rewritten = this.#withCalls(event.response, meta)
@@ -122,7 +126,7 @@ export class TavikRequests {
     const answer = turn
       ? wrapExecCalls(wrapPreemptibleStream(this.#capThoughts(rewritten, meta.sessionId, turn), turn.running))
       : rewritten
-    event.response = this.#tracked.wrapResponse(event.request, answer, {
+    event.response = this.#tracked.wrapResponse(event.request, guardAnswer?.(answer, meta.sessionId) ?? answer, {
       onTelemetry,
       onStreamProgress: turn && onStreamProgress,
       isDuzezeActive: (route ? route.mtpActive : isMtpActive?.()) ?? false,

@@ -150,6 +150,10 @@ test('a file that somebody has put there keeps its name, and goes only when they
   const folder = path.join(models.buildSnapshot().modelsRootDir, 'qwen4-35b-a3b')
   const file = await writeModelFile(folder, { fileName: 'my-model.gguf' })
   expect(models.buildSnapshot().qwen4).toMatchObject({ installed: true, modelName: 'my-model' })
+  // Swarm can share it without a restart.
+  await invoke('localModelGetState')
+  const shareable = () => models.buildSnapshot().swarmSeeding?.torrents?.map(({ filePath }) => filePath)
+  await expect.poll(shareable).toEqual([file])
   const own = { variantId: 'qwen4-35b-a3b-custom' }
   expect(await invoke('localModelVerify', own)).toMatchObject({ ok: true })
   expect(await invoke('localModelDelete', own)).toMatchObject({ canceled: true })

@@ -10,7 +10,7 @@ import { Qwen4TelemetryHub } from './telemetry-hub.ts'
 
 const qwen4 = 'quorlix/qwen4-35b-a3b'
 const server = { port: null, baseUrl: null, engine: null, ctx: 4096, modelFile: null, error: null }
-const abilities = { mtpActive: false, visionReady: false }
+const abilities = { mtpActive: false, visionReady: false, isQwen4: true, takesTools: true }
 
 function watch(selected: string) {
   const frames: Qwen4TelemetryFrame[] = []

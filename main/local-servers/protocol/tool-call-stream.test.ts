@@ -34,15 +34,20 @@ test.each([
   ['[1, 2]', 'unknown', [1, 2]],
   ['null', 'unknown', null],
 ])('%j for the parameter %s is %j', (text, key, value) => {
-  const parsed = parseToolCallBlock(call('set', { [key]: text }), 'a', types)
+  const [parsed] = parseToolCallBlock(call('set', { [key]: text }), types)
   expect(JSON.parse(parsed!.argumentsJson)).toEqual({ [key]: value })
 })
 
 test('calls may be written as JSON or in pairs, and what is no call is none', () => {
-  const parse = (text: string) => parseToolCallBlock(text, 'a', types)?.argumentsJson
+  const parse = (text: string) => parseToolCallBlock(text, types)[0]?.argumentsJson
   expect(parse(' {"name": "read", "arguments": "{\\"path\\": 1}"} ')).toBe('{"path": 1}')
   expect(parse('{"name": "read", "parameters": {"path": "b"}}')).toBe('{"path":"b"}')
   expect(parse('<function = "read" >')).toBe('{}')
+  // Only the tool knows which texts are meant as something else, and what is wrong with the rest the model hears.
+  expect(parse('{"name": "set", "arguments": {"count": "5", "note": "5\\n", "other": "5"}}')).toBe(
+    '{"count":5,"note":"5\\n","other":"5"}',
+  )
+  expect(parse('{"name": "set", "arguments": {"note": "a "b" c"}}')).toBe('{"note": "a "b" c"}')
   expect(parse('set\n<arg_key>count</arg_key>\n<arg_value>5</arg_value>\n')).toBe('{"count":5}')
   expect(parse('set')).toBe('{}')
   expect(parse('{"arguments": {}}')).toBeUndefined()
@@ -101,6 +106,32 @@ test('text that only looks like a call is shown, at the latest at the end', asyn
   const nonsense = await stream(['<tool_call>?</tool_call>!', ' a <tool'])
   expect(nonsense.content.join('')).toBe('<tool_call>?</tool_call>! a <tool')
   expect(nonsense.finish).toEqual(['stop'])
+})
+
+const shown = '<tool_call>{"name":"read","arguments":{"path":"a"}}</tool_call>'
+const touch = `\n${shown}\n`
+
+test.each([
+  ['in a code block that goes on below', `So:\n\`\`\`xml${touch}\`\`\`\nThat is all.`, 0],
+  ['below other lines of such a block', `\`\`\`\nA:\n\n${'a\n'.repeat(9)}${shown} B\n\`\`\``, 0],
+  ['within a line', `Write \`${shown}\`.`, 0],
+  ['at the end, in a code block', `I look.\n\`\`\`json${touch}\`\`\`\n`, 1],
+  ['two of them', `\`\`\`${touch}${touch}\`\`\``, 2],
+  ['behind a code block', `\`\`\`\nls\n\`\`\`\nNow \`ls\`. ${shown}`, 1],
+  ['without its end', `I look. ${shown.slice(0, -13)}`, 1],
+])('a call that an answer shows is an example: %s', async (_, answer, calls) => {
+  for (const size of [1, 3, 1000]) {
+    const pieces = answer.match(new RegExp(`[^]{1,${size}}`, 'g'))!
+    const streamed = await stream(pieces)
+    expect(streamed.calls).toHaveLength(calls)
+    expect(streamed.content.join('').includes(shown)).toBe(calls === 0)
+    if (calls === 0) expect(streamed.content.join('')).toBe(answer)
+  }
+})
+
+test('an answer that was cut off holds no unfinished call', async () => {
+  const answer = await stream([shown.slice(0, -13)], { finish: 'length' })
+  expect(answer).toMatchObject({ calls: [], finish: ['length'] })
 })
 
 test('calls that the server makes itself stay as they are', async () => {

@@ -2,7 +2,7 @@ import { type JsonRecord, listOf, parseRecord, recordOf, textOf } from '#shared/
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { EventSplitter, eventData, filterText, isEventStream, isJson, type TextFilter } from './response-body.ts'
 import { parseStatusComment, type ServerStatus, statusPrefix } from './server-status.ts'
-import { type ExtractedToolCall, extractQwen4ToolCalls, ToolCallScanner } from './tool-call-text.ts'
+import { type AnswerEnd, type ExtractedToolCall, extractQwen4ToolCalls, ToolCallScanner } from './tool-call-text.ts'
 import type { ToolParameterTypes } from './tool-parameters.ts'
 
 export interface ToolCallRewriteOptions {
@@ -21,8 +21,11 @@ export function rewriteQwen4ToolCallResponse(response: Response, options: ToolCa
   return isJson(response) ? filterText(response, wholeCompletion(options.toolParamTypes)) : response
 }
 
-/** Events without any of it go on unread. JSON may write the beginning of a tag as a code. */
-const signOfCalls = /<|\\u003c|"tool_calls"/i
+/**
+ * Events without any of it go on unread. JSON may write the beginning of a tag as a code. Backticks and the lines that they
+ * begin tell whether a call is only shown.
+ */
+const signOfCalls = /<|\\u003c|`|~|\\n|"tool_calls"/i
 const signOfWork = new RegExp(`${signOfCalls.source}|${statusPrefix}|\\r`, 'i')
 
 /** Hands on whole events only. */
@@ -69,7 +72,9 @@ class ToolCallStream implements TextFilter {
     }
     const finish = textOf(choice.finish_reason) ?? null
     const before = this.#scanner.found
-    const { text, calls } = this.#scanner.take(textOf(content) ?? '', Boolean(finish))
+    const { text, calls } = this.#scanner.take(textOf(content) ?? '', endOf(finish))
+    const finish_reason = this.#scanner.found > 0 ? finishWithCalls(finish) : finish
+    if (text && text === content && finish_reason === finish) return `${answer}\n\n`
     const visible = calls.length > 0 ? text.trimEnd() : text
     const rewritten = {
       ...delta,
@@ -79,7 +84,6 @@ class ToolCallStream implements TextFilter {
       }),
     }
     const saysNothing = Object.keys(rewritten).length === 0 && !finish && Object.keys(chunk).every(isHead)
-    const finish_reason = this.#scanner.found > 0 ? finishWithCalls(finish) : finish
     return saysNothing
       ? ''
       : eventOf({ ...chunk, choices: [{ ...choice, delta: rewritten, finish_reason }, ...others] })
@@ -91,7 +95,7 @@ class ToolCallStream implements TextFilter {
 
   /** What comes next may belong to a call. */
   get #isAtWork(): boolean {
-    return this.#scanner.isHolding || this.#scanner.found > 0
+    return this.#scanner.isWaiting || this.#scanner.found > 0
   }
 
   /** Tells the status that an event brings, and gives what else is in it. */
@@ -144,7 +148,12 @@ export function rewriteToolCallsInCompletion(payload: JsonRecord, types?: ToolPa
     const message = recordOf(choice.message)
     const content = textOf(message?.content)
     if (!content || isFilled(message?.tool_calls)) return choice
-    const { toolCalls, cleanedContent, mutated } = extractQwen4ToolCalls(content, types, found)
+    const { toolCalls, cleanedContent, mutated } = extractQwen4ToolCalls(
+      content,
+      types,
+      found,
+      endOf(choice.finish_reason),
+    )
     if (!mutated) return choice
     found += toolCalls.length
     return {
@@ -161,6 +170,9 @@ const wireCall = ({ id, name, argumentsJson }: ExtractedToolCall) => ({
   type: 'function',
   function: { name, arguments: argumentsJson },
 })
+
+const endOf = (finish: unknown): AnswerEnd | undefined =>
+  finish ? (finish === 'length' ? 'cut off' : 'stopped') : undefined
 
 /** The server doesn't know that the model has made calls. */
 const finishWithCalls = (reason: unknown) => (reason === 'stop' || reason === 'eos' ? 'tool_calls' : reason)

@@ -1,5 +1,7 @@
-import { parseRecord, textOf, trimmedTextOf } from '#shared/json/fields.ts'
-import { coerceToolParameter, type ToolParameterTypes } from './tool-parameters.ts'
+import { callsIn, type WrittenCall } from '#platform/quorlix/written-calls.ts'
+import { parseRecord, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
+import { type Settled, ShownCalls } from './shown-calls.ts'
+import { coerceToolParameter, type ParameterType, type ToolParameterTypes } from './tool-parameters.ts'
 
 /** A call that the model wrote into its text. */
 export interface ExtractedToolCall {
@@ -7,6 +9,11 @@ export interface ExtractedToolCall {
   readonly name: string
   readonly argumentsJson: string
 }
+
+type ReadCall = Omit<ExtractedToolCall, 'id'>
+
+/** How an answer has ended. One that was cut off holds no unfinished call. */
+export type AnswerEnd = 'stopped' | 'cut off'
 
 const openingTag = '<tool_call>'
 const closingTag = '</tool_call>'
@@ -20,12 +27,13 @@ const closingTag = '</tool_call>'
  */
 export class ToolCallScanner {
   readonly #types: ToolParameterTypes | undefined
+  readonly #shown = new ShownCalls<ReadCall>()
   #found: number
   /** The beginning of a tag, or a block that isn't complete. */
   #held = ''
   #isInBlock = false
   /** The last characters that came, in which a closing tag may have begun. */
-  #end = ''
+  #tail = ''
 
   /** `found` calls of the same answer were taken out before. */
   constructor(types?: ToolParameterTypes, found = 0) {
@@ -33,8 +41,9 @@ export class ToolCallScanner {
     this.#found = found
   }
 
-  get isHolding(): boolean {
-    return this.#held !== ''
+  /** What comes next may belong to a call, or tell whether one is meant. */
+  get isWaiting(): boolean {
+    return this.#held !== '' || this.#shown.isWaiting
   }
 
   /** Calls that were found so far. */
@@ -42,48 +51,82 @@ export class ToolCallScanner {
     return this.#found
   }
 
-  take(piece: string, isLast = false): { text: string; calls: ExtractedToolCall[] } {
-    const seam = this.#end + piece
-    this.#end = seam.slice(1 - closingTag.length)
+  take(piece: string, end?: AnswerEnd): { text: string; calls: ExtractedToolCall[] } {
+    const seam = this.#tail + piece
+    this.#tail = seam.slice(1 - closingTag.length)
     this.#held += piece
-    const calls: ExtractedToolCall[] = []
     // A call may hold a whole file, which is not to be searched again for every piece.
-    if (this.#isInBlock && !isLast && !seam.includes(closingTag)) return { text: '', calls }
-
-    let text = ''
-    for (;;) {
-      if (!this.#isInBlock) {
-        const start = this.#held.indexOf(openingTag)
-        const free = start < 0 ? this.#held.length - (isLast ? 0 : partialToolCallTagLength(this.#held)) : start
-        text += this.#release(free)
-        if (start < 0) return { text, calls }
-        this.#isInBlock = true
-      }
-      const end = this.#held.indexOf(closingTag)
-      if (end < 0 && !isLast) return { text, calls }
-      this.#isInBlock = false
-      if (end < 0) return { text: text + this.#release(this.#held.length), calls }
-      const block = this.#release(end + closingTag.length)
-      const inner = block.slice(openingTag.length, -closingTag.length)
-      const call = parseToolCallBlock(inner, `call_qwen4_${this.#found + 1}`, this.#types)
-      if (call) {
-        calls.push(call)
-        this.#found += 1
-      } else text += block
+    const goesOn = this.#isInBlock && !end && !seam.includes(closingTag)
+    const settled = goesOn ? [] : [...this.#settle(end)]
+    const calls = settled.flatMap((part) => part.calls)
+    const before = this.#found
+    this.#found += calls.length
+    return {
+      text: settled.map((part) => part.text).join(''),
+      calls: calls.map((call, index) => ({ id: `call_qwen4_${before + index + 1}`, ...call })),
     }
   }
 
   /** Gives everything that is held and forgets it. */
   release(): string {
     this.#isInBlock = false
-    return this.#release(this.#held.length)
+    return this.#shown.release() + this.#release(this.#held.length)
   }
+
+  *#settle(end: AnswerEnd | undefined): Generator<Settled<ReadCall>> {
+    for (;;) {
+      if (!this.#isInBlock) {
+        const start = this.#held.indexOf(openingTag)
+        const free = start < 0 ? this.#held.length - (end ? 0 : partialToolCallTagLength(this.#held)) : start
+        yield this.#say(this.#release(free))
+        if (start < 0) break
+        this.#isInBlock = true
+      }
+      const close = this.#held.indexOf(closingTag)
+      if (close < 0 && !end) return
+      this.#isInBlock = false
+      const block = this.#release(close < 0 ? this.#held.length : close + closingTag.length)
+      const inner = block.slice(openingTag.length, close < 0 ? undefined : -closingTag.length)
+      const mayBeCall = close >= 0 || (end === 'stopped' && /^\s*[[{<]/.test(inner))
+      const calls = mayBeCall ? parseToolCallBlock(inner, this.#types) : []
+      yield calls.length > 0 ? this.#shown.takeCalls(calls, block) : this.#say(block)
+    }
+    if (end === 'stopped') yield this.#shown.end()
+    else if (end) yield { text: this.#shown.release(), calls: [] }
+  }
+
+  #say = (text: string) => ({ text: this.#shown.takeText(text), calls: [] })
 
   #release(length: number): string {
     const text = this.#held.slice(0, length)
     this.#held = this.#held.slice(length)
     return text
   }
+}
+
+/** Reads what stands between the tags of a block. Without a call in it there are none. */
+export function parseToolCallBlock(inner: string, types?: ToolParameterTypes): ReadCall[] {
+  const written = parseRecord(inner)
+  const name = trimmedTextOf(written?.name)
+  const calls = name
+    ? [{ name, arguments: written?.arguments ?? written?.parameters ?? {}, isTagged: false }]
+    : callsIn(inner, [...(types?.keys() ?? [])])
+  return calls.map((call) => ({ name: call.name, argumentsJson: argumentsOf(call, types?.get(call.name)) }))
+}
+
+/** What can't be read goes on as it is: the engine tells the model. */
+function argumentsOf(
+  { arguments: input, isTagged }: Pick<WrittenCall, 'arguments' | 'isTagged'>,
+  types: ReadonlyMap<string, ParameterType> | undefined,
+): string {
+  const meant = (value: unknown, type: ParameterType | undefined) => {
+    const text = textOf(value)
+    if (text === undefined || type === 'string' || !(type || isTagged)) return value
+    const other = coerceToolParameter(text, type)
+    return typeof other === 'string' ? text : other
+  }
+  const values = Object.entries(recordOf(input) ?? {}).map(([key, value]) => [key, meant(value, types?.get(key))])
+  return textOf(input) ?? JSON.stringify(Object.fromEntries(values))
 }
 
 /** How much of a text's end may be the beginning of a call. */
@@ -93,41 +136,13 @@ function partialToolCallTagLength(text: string): number {
 }
 
 /** Takes the calls out of a complete text. */
-export function extractQwen4ToolCalls(content: string, types?: ToolParameterTypes, found = 0) {
-  const { text, calls } = new ToolCallScanner(types, found).take(content, true)
+export function extractQwen4ToolCalls(
+  content: string,
+  types?: ToolParameterTypes,
+  found = 0,
+  end: AnswerEnd = 'stopped',
+) {
+  const { text, calls } = new ToolCallScanner(types, found).take(content, end)
   const mutated = calls.length > 0
   return { toolCalls: calls, cleanedContent: mutated ? text.trimEnd() : content, mutated }
-}
-
-/** Reads what stands between the tags of a block. Null when it is no call. */
-export function parseToolCallBlock(inner: string, id: string, types?: ToolParameterTypes): ExtractedToolCall | null {
-  const element = /<function\s*=\s*"?([^">\s]*)"?\s*>([\s\S]*?)(?:<\/function>|$)/.exec(inner)
-  if (!element) return readPairs(inner, id, types) ?? readJsonCall(inner.trim(), id)
-  const [, name = '', body = ''] = element
-  const values = body.matchAll(/<parameter\s*=\s*"?([^">\s]*)"?\s*>([\s\S]*?)<\/parameter>/g)
-  return name ? callOf(name, values, id, types) : null
-}
-
-/** Some models write calls as `read<arg_key>path</arg_key><arg_value>notes.md</arg_value>`. */
-function readPairs(inner: string, id: string, types?: ToolParameterTypes): ExtractedToolCall | null {
-  const [, name = '', body = ''] = /^\s*([\w.-]+)\s*(<arg_key>[\s\S]*)?$/.exec(inner) ?? []
-  const values = body.matchAll(/<arg_key>([\s\S]*?)<\/arg_key>\s*<arg_value>([\s\S]*?)<\/arg_value>/g)
-  return types?.has(name) ? callOf(name, values, id, types) : null
-}
-
-function callOf(name: string, values: Iterable<RegExpExecArray>, id: string, types?: ToolParameterTypes) {
-  const known = types?.get(name)
-  const input = [...values].flatMap(([, key, value = '']) =>
-    key ? [[key, coerceToolParameter(value, known?.get(key))]] : [],
-  )
-  return { id, name, argumentsJson: JSON.stringify(Object.fromEntries(input)) }
-}
-
-/** Some models write calls as `{"name": …, "arguments": …}`. */
-function readJsonCall(text: string, id: string): ExtractedToolCall | null {
-  const call = parseRecord(text)
-  const name = trimmedTextOf(call?.name)
-  if (!call || !name) return null
-  const input = call.arguments ?? call.parameters ?? {}
-  return { id, name, argumentsJson: textOf(input) ?? JSON.stringify(input) }
 }

@@ -14,8 +14,7 @@ export function indexToolParameterTypes(tools: unknown): ToolParameterTypes {
 function readTool(entry: unknown): [string, ReadonlyMap<string, ParameterType>] | undefined {
   const tool = recordOf(recordOf(entry)?.function) ?? recordOf(entry)
   const name = trimmedTextOf(tool?.name)
-  const properties = recordOf(recordOf(tool?.parameters)?.properties)
-  return name && properties ? [name, typesOf(properties)] : undefined
+  return name ? [name, typesOf(recordOf(recordOf(tool?.parameters)?.properties) ?? {})] : undefined
 }
 
 function typesOf(properties: JsonRecord): ReadonlyMap<string, ParameterType> {

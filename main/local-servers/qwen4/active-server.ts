@@ -3,6 +3,7 @@ import { isOwnListener } from '../../base/processes/listener-owner.ts'
 import type { ActiveAdapter } from './adapters.ts'
 import { type ForeignModel, findChatModel } from './chat-model.ts'
 import { parseQwen4Health, type Qwen4Health } from './health.ts'
+import { type ServedModel, servedModel } from './served-model.ts'
 import { fetchQwen4ServerProps, readContextTokens } from './server-props.ts'
 import type { Qwen4Serving } from './serving.ts'
 
@@ -14,8 +15,7 @@ export interface ActiveServer {
   /** As the server tells. */
   readonly contextTokens: number | null
   readonly adapter: ActiveAdapter | null
-  /** Of a server of another make. */
-  readonly foreignModel?: ForeignModel
+  readonly model: ServedModel
   /** Absent when another run of the program, or somebody else, has started it. */
   readonly serving?: Qwen4Serving
 }
@@ -39,29 +39,31 @@ export async function findServerAt({
 }: Address): Promise<ActiveServer | 'loading' | null> {
   // Another user of this computer may listen at the usual port.
   if (!isNamed && !(await isOwnListener(Number(new URL(root).port)))) return null
-  const answer = await askHealth(root)
-  if (!answer) return null
-  if (isLoading(answer)) return 'loading'
-  const health = answer.isOk ? parseQwen4Health(answer.body) : null
+  const said = await askHealth(root)
+  if (!said) return null
+  if (isLoading(said)) return 'loading'
+  const health = said.isOk ? parseQwen4Health(said.body) : null
   if (!health && !isNamed) return null
   const isOwnMake = health?.engine?.startsWith('quorlix')
-  const [props, model] = await Promise.all([
+  const [props, chatModel] = await Promise.all([
     // Servers that people run themselves often tell only here how large their context is, and whether they see pictures.
     health?.ctx ? noProps : fetchQwen4ServerProps(root).catch(() => noProps),
-    isOwnMake ? undefined : findChatModel(root, lastModel).catch(() => known?.foreignModel ?? unknownModel),
+    isOwnMake ? undefined : findChatModel(root, lastModel).catch(() => known?.model.foreign ?? unknownModel),
   ])
   const visionReady = health?.visionReady ?? booleanOf(recordOf(props.modalities)?.vision)
   const told = readContextTokens(props, health?.ctx ?? null)
-  if (!model) return { root, health: { ...(health ?? silent), visionReady }, contextTokens: told, adapter: null }
-
-  const before = known?.foreignModel?.name === model.name ? known?.contextTokens : null
-  const contextTokens = model.contextTokens ?? told ?? before ?? null
+  const answer = health ?? silent
+  if (!chatModel) {
+    return { root, health: { ...answer, visionReady }, model: servedModel(answer), contextTokens: told, adapter: null }
+  }
+  const before = known?.model.foreign?.name === chatModel.name ? known?.contextTokens : null
+  const contextTokens = chatModel.contextTokens ?? told ?? before ?? null
   return {
     root,
-    health: { ...(health ?? silent), visionReady: visionReady ?? model.takesPictures ?? false },
+    health: { ...answer, visionReady: visionReady ?? chatModel.takesPictures ?? false },
+    model: servedModel(answer, { ...chatModel, contextTokens }),
     contextTokens,
     adapter: null,
-    foreignModel: { ...model, contextTokens },
   }
 }
 
@@ -77,9 +79,16 @@ interface HealthAnswer {
 
 /** Null when nobody answers. */
 async function askHealth(root: string): Promise<HealthAnswer | null> {
+  const ask = async (path: string) => {
+    const answer = await fetch(root + path, { signal: AbortSignal.timeout(1500) })
+    return { isOk: answer.ok, status: answer.status, text: await answer.text() }
+  }
   try {
-    const answer = await fetch(`${root}/health`, { signal: AbortSignal.timeout(1500) })
-    return { isOk: answer.ok, status: answer.status, body: parseRecord(await answer.text()) }
+    // LiteLLM asks all its models something when it is asked how it is, which takes long and may cost money.
+    const { isOk, status, text } = await ask('/health/liveliness')
+    if (isOk && /\balive\b/i.test(text)) return { isOk, status, body: { status: 'ok' } }
+    const { text: health, ...answer } = await ask('/health')
+    return { ...answer, body: parseRecord(health) }
   } catch {
     return null
   }

@@ -48,11 +48,14 @@ function readModel(entry: unknown, loaded: readonly JsonRecord[]) {
   const name = trimmedTextOf(model?.id)
   if (!name) return
   const atWork = loaded.find((one) => one.id === name || one.name === name)
-  const size = model?.max_model_len ?? atWork?.context_length ?? atWork?.loaded_context_length
+  // llama.cpp tells both in this list.
+  const isLoaded = atWork !== undefined || recordOf(model?.status)?.value === 'loaded'
+  const size =
+    model?.max_model_len ?? recordOf(model?.meta)?.n_ctx ?? atWork?.context_length ?? atWork?.loaded_context_length
   return {
     name,
     contextTokens: numberOf(size) || null,
-    isLoaded: atWork !== undefined,
+    isLoaded,
     ...(atWork?.type === 'vlm' && { takesPictures: true }),
   }
 }

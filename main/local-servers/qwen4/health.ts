@@ -7,6 +7,10 @@ export interface Qwen4Health {
   readonly model: string | null
   readonly mtpReady?: boolean
   readonly visionReady?: boolean
+  /** As the model's file names it. */
+  readonly architecture?: string
+  /** False for a model that can only talk. */
+  readonly takesTools?: boolean
   readonly allocatedMb?: number
   /** Of the table that stays on disk. */
   readonly pleMmapMb?: number
@@ -21,6 +25,8 @@ export function parseQwen4Health(answer: unknown): Qwen4Health | null {
     model: textOf(health.model) ?? null,
     mtpReady: booleanOf(health.mtp_ready),
     visionReady: booleanOf(health.vision_ready),
+    architecture: textOf(health.architecture),
+    takesTools: booleanOf(health.takes_tools),
     allocatedMb: numberOf(health.allocated_mb),
     pleMmapMb: numberOf(health.ple_mmap_mb),
   }

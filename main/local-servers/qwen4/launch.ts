@@ -1,4 +1,4 @@
-import { mkdir } from 'node:fs/promises'
+import { mkdir, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { readQwen4EnvConfig } from '../../base/env/env.ts'
@@ -15,8 +15,7 @@ export async function qwen4Launch(
 ) {
   const { args, maxSlots } = buildQwen4ServeArgs({ ...serving, kernelsPath, port }, env)
   const settings = readQwen4EnvConfig(env)
-  /** Where the server keeps what it has read and repacked. */
-  const cache = settings.prefixCacheDir ?? path.join(homeDir, '.vantrel', 'cache', 'quorlix')
+  const cache = cacheFolder({ env, homeDir })
   await mkdir(cache, { recursive: true }).catch((error) => logNonFatalError('qwen4-local', error, cache))
   return {
     command: binaryPath,
@@ -30,6 +29,18 @@ export async function qwen4Launch(
       QUORLIX_MAX_SLOTS: settings.quorlixMaxSlots ?? `${maxSlots}`,
     },
   }
+}
+
+/** Where the server keeps what it has read and repacked. */
+const cacheFolder = ({ env, homeDir }: Pick<SearchPlaces, 'env' | 'homeDir'>) =>
+  readQwen4EnvConfig(env).prefixCacheDir ?? path.join(homeDir, '.vantrel', 'cache', 'quorlix')
+
+/** What the server has read of chats lies there in the clear. One that runs may just be writing. */
+export async function forgetConversations(places: Pick<SearchPlaces, 'env' | 'homeDir'>): Promise<void> {
+  const folder = path.join(cacheFolder(places), 'conversations')
+  await rm(folder, { recursive: true, force: true, maxRetries: 5 }).catch((error) =>
+    logNonFatalError('qwen4-local', error, folder),
+  )
 }
 
 export function buildQwen4ServeArgs(

@@ -1,6 +1,6 @@
 import { engineNames, modelFetch } from '#platform/engine/index.ts'
 import { normalizeQwen4ReasoningEffort } from '../protocol/qwen4-limits.ts'
-import type { ForeignModel } from './chat-model.ts'
+import { expectedModel, type ServedModel } from './served-model.ts'
 
 /** How the prompts of the next turn will begin. A server that reads something else does it for nothing. */
 export interface PromptOpening {
@@ -8,8 +8,8 @@ export interface PromptOpening {
   /** As the person has chosen it. */
   readonly reasoningEffort?: string
   readonly tools?: readonly unknown[]
-  /** Present when a server of another make answers. */
-  readonly foreignModel?: ForeignModel
+  /** What will read it. Without it that is Qwen4. */
+  readonly model?: ServedModel
 }
 
 /** It takes a look at the working folder; undefined as long as nobody knows. */
@@ -31,9 +31,10 @@ const oneToken = { max_tokens: 1, temperature: 0, stream: true }
 export async function prewarmPrefix(root: string, prefix: PromptPrefix, signal: AbortSignal): Promise<Response> {
   const opening = await prefix
   if (!opening) throw new Error('Nobody knows yet how the next prompt begins.')
-  const { foreignModel, reasoningEffort, system } = opening
-  const model = foreignModel?.name ?? usualModel
-  const tools = foreignModel?.takesTools === false ? undefined : opening.tools
+  const { reasoningEffort, system } = opening
+  const { foreign, takesTools } = opening.model ?? expectedModel
+  const model = foreign?.name ?? usualModel
+  const tools = takesTools ? opening.tools : undefined
   const effort = reasoningEffort === undefined ? undefined : normalizeQwen4ReasoningEffort(reasoningEffort)
   const post = async (path: string, body: object) => {
     const response = await modelFetch(root + path, { method: 'POST', headers, body: JSON.stringify(body), signal })
@@ -42,7 +43,7 @@ export async function prewarmPrefix(root: string, prefix: PromptPrefix, signal: 
     return response
   }
   const messages = [{ role: 'system', content: system }]
-  if (!foreignModel) {
+  if (!foreign) {
     const answer = await post('/v1/prefix/prewarm', { model, reasoning_effort: effort, messages, tools })
     if (![404, 405, 501].includes(answer.status)) return answer
   }

@@ -7,6 +7,7 @@ import type { ActiveServer } from './active-server.ts'
 import type { Qwen4Health } from './health.ts'
 import { qwen4Launch } from './launch.ts'
 import type { InstalledQwen4 } from './paths.ts'
+import { servedModel } from './served-model.ts'
 import { planServing, type Qwen4Choices } from './serving.ts'
 import { diagnoseQwen4StartupFailure } from './startup-failure.ts'
 import { parseRepackProgress, type Qwen4StartupStatus } from './startup-status.ts'
@@ -48,7 +49,8 @@ export async function startServer(
     const health = await sidecar.spawnAndWaitForHealth({ ...launch, onLogLine, onExit }, signal)
     const root = localRoot(launch.port)
     logger.info('quorlix', `Spawned ${sidecar.name} on ${root}/v1 (pid=${sidecar.savedPid})`)
-    return { root, health, contextTokens: health.ctx ?? serving.contextTokens, adapter: serving.adapter, serving }
+    const contextTokens = health.ctx ?? serving.contextTokens
+    return { root, health, model: servedModel(health), contextTokens, adapter: serving.adapter, serving }
   } catch (error) {
     if (signal.aborted) throw error
     const message = messageOf(error)

@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
@@ -7,7 +7,9 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import { defaultDesktopPrefs } from '#shared/contracts/prefs.ts'
 import { startForeignServer } from '#test/peers/foreign-servers.ts'
 import { writeModelFile } from '#test/peers/model-file.ts'
+import { personLeaves } from '../../base/person.ts'
 import { findFreeLocalPort } from '../../base/processes/free-port.ts'
+import { QuorlixModelStore } from '../../models/store/model-store.ts'
 import type { HardwareVerdict } from './context.ts'
 import { Qwen4LocalSupervisor, type Qwen4SupervisorOptions } from './supervisor.ts'
 
@@ -81,6 +83,31 @@ test('a model file in its folder is all that an answer needs', async () => {
   await expect.poll(() => supervisor.getServerSnapshot().state).toBe('idle')
 })
 
+test('without a model, a question waits for the one that is being imported', async () => {
+  const { transfers } = new QuorlixModelStore({ homeDir, env: {} })
+  const state = { phase: 'verifying' as 'verifying' | null, verifyPct: 0, error: null }
+  transfers.stateOf = () => state
+  const supervisor = await supervise({ transfers })
+  const baseUrl = supervisor.ensureServerBaseUrl()
+  await expect.poll(() => supervisor.getStartupStatus()).toEqual({ phase: 'Importing the model…' })
+  await writeModelFile(modelDir())
+  state.phase = null
+  transfers.emit('status-change')
+  expect((await ask(await baseUrl)).said).toBe(answer)
+  expect(supervisor.model).toEqual({ isQwen4: false, takesTools: true })
+})
+
+test('what the server has read goes with its person, also when an earlier run has left it', async () => {
+  const folder = path.join(homeDir, '.vantrel/cache/quorlix/conversations')
+  const supervisor = await supervise()
+  for (const _ of ['of an earlier run', 'of this one']) {
+    mkdirSync(folder, { recursive: true })
+    personLeaves()
+    await expect.poll(() => existsSync(folder)).toBe(false)
+    await supervisor.ensureServerBaseUrl().catch(() => {}) // there is no model
+  }
+})
+
 test('a server that reads ahead has less to read, and makes way for a prompt', async () => {
   await writeModelFile(modelDir())
   const system = 'Be brief. '.repeat(2000)
@@ -151,17 +178,18 @@ test('adapters that do not work leave the choice from before, also when two are 
 
 /** A server that a person runs, with what it answers by route. Others are 404. */
 async function runOwnServer(answers: Record<string, unknown>) {
-  const received: string[] = []
+  const asked: string[] = []
   const server = createServer(async (request, response) => {
     const route = `${request.method} ${request.url}`
-    if (request.method === 'POST') received.push(route)
+    asked.push(route)
     response.statusCode = route in answers ? 200 : 404
     response.end(JSON.stringify(answers[route] ?? {}))
   })
   const port = await findFreeLocalPort()
   await new Promise<void>((resolve) => server.listen(port, '127.0.0.1', resolve))
   ends.push(() => server.close())
-  return { port, received, close: () => server.close() }
+  const received = () => asked.filter((route) => route.startsWith('POST'))
+  return { port, asked, received, close: () => server.close() }
 }
 
 test.for(['found at its port', 'named by its address'])("a server of the person's own is used: %s", async (how) => {
@@ -195,7 +223,7 @@ test.each([
   ends.push(close)
   const supervisor = await supervise({}, { VX_QUORLIX_QWEN4_URL: root })
   await supervisor.ensureServerBaseUrl()
-  expect(supervisor.foreignModel).toMatchObject({ name, contextTokens, takesTools: true })
+  expect(supervisor.model).toMatchObject({ isQwen4: false, takesTools: true, foreign: { name, contextTokens } })
   expect(supervisor.isVisionReady()).toBe(['llama.cpp', 'LM Studio'].includes(make))
   // Some know it only once the model is loaded.
   const messages = [{ role: 'user', content: 'Hello?' }]
@@ -204,6 +232,19 @@ test.each([
   await supervisor.ensureServerBaseUrl({ isForTurn: true })
   expect(supervisor.getEffectiveContextTokens()).toBe(16_384)
   expect(supervisor.mayReadAhead).toBe(false)
+})
+
+test('of several models in llama.cpp the loaded one answers, and LiteLLM is not asked how its models are', async () => {
+  const loaded = { id: 'large', status: { value: 'loaded' }, meta: { n_ctx: 16_384 } }
+  const models = { data: [{ id: 'small', status: { value: 'unloaded' } }, loaded] }
+  const router = await runOwnServer({ 'GET /health': { status: 'ok' }, 'GET /v1/models': models })
+  const proxy = await runOwnServer({ 'GET /health/liveliness': "I'm alive!", 'GET /v1/models': { data: [loaded] } })
+  for (const { asked, port } of [router, proxy]) {
+    const supervisor = await supervise({ defaultPort: port })
+    await supervisor.ensureServerBaseUrl()
+    expect(supervisor.model.foreign).toMatchObject({ name: 'large', contextTokens: 16_384 })
+    expect(asked.includes('GET /health')).toBe(asked === router.asked)
+  }
 })
 
 test('a chat keeps its model on a server with several, until the person loads another in its place', async () => {
@@ -220,7 +261,7 @@ test('a chat keeps its model on a server with several, until the person loads an
   const answering = async (...names: string[]) => {
     loaded.splice(0, loaded.length, ...names)
     await supervisor.ensureServerBaseUrl()
-    return supervisor.foreignModel?.name
+    return supervisor.model.foreign?.name
   }
   expect(await answering('large')).toBe('large')
   expect(await answering()).toBe('large')
@@ -245,7 +286,7 @@ test('adapters are changed in the way that the server knows', async () => {
     scale: 0.5,
     raw: { loaded: 1 },
   })
-  expect(received).toEqual(['POST /lora-adapters', 'POST /v1/lora'])
+  expect(received()).toEqual(['POST /lora-adapters', 'POST /v1/lora'])
   expect(supervisor.getServerSnapshot().activeLoraPath).toBe('/adapters/brief.gguf')
   const spec = { adapterPath: '/adapters/odd.gguf', manifest: {}, baseModelSha256: '' }
   expect(await supervisor.setVerifiedSurgicalLora(spec)).toMatchObject({

@@ -8,6 +8,7 @@ import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { readQwen4EnvConfig } from '../../base/env/env.ts'
 import { askedOnce } from '../../base/files/one-look.ts'
 import type { DesktopLogger } from '../../base/logger.ts'
+import { personal } from '../../base/person.ts'
 import { HttpSidecarSupervisor, localRoot, serverRoot } from '../../base/processes/sidecar.ts'
 import type { LocalModelPrefs } from '../../base/settings/local-model-prefs.ts'
 import { inspectGgufFile } from '../../models/gguf/inspect-file.ts'
@@ -25,13 +26,15 @@ import {
   postAdapters,
   type WantedAdapters,
 } from './adapters.ts'
-import type { ForeignModel } from './chat-model.ts'
 import { type HardwareVerdict, qwen4ContextTokens } from './context.ts'
 import { parseQwen4Health, type Qwen4Health } from './health.ts'
+import { forgetConversations } from './launch.ts'
 import { missingParts } from './missing-parts.ts'
+import { modelToCome } from './model-to-come.ts'
 import { type ModelFiles, type Qwen4LocalPaths, resolveQwen4LocalPaths } from './paths.ts'
 import { type PromptPrefix, prewarmPrefix, readingLimitMs } from './prefix-prewarm.ts'
 import { failedQualification, type Qwen4QualifyOptions, runQwen4QualifyProbe } from './qualify-probe.ts'
+import { expectedModel, type ServedModel } from './served-model.ts'
 import { fetchQwen4ServerProps, type KnownOfServer, readServerProps } from './server-props.ts'
 import type { Qwen4Choices } from './serving.ts'
 import { type StartOptions, startServer, startWithoutBadAdapter } from './start-server.ts'
@@ -47,6 +50,8 @@ export interface Qwen4SupervisorOptions {
   /** Looks at the hardware if nobody has. How long conversations can be is settled when the server starts. */
   readonly ensureHardwareProbed?: () => Promise<unknown>
   readonly logger: Pick<DesktopLogger, 'info' | 'warn'>
+  /** By which a model comes that a person imports. */
+  readonly transfers?: Parameters<typeof modelToCome>[0]
   /** What people call the model. */
   readonly getModelName?: () => string
   readonly isTurnActive?: () => boolean
@@ -58,13 +63,15 @@ export interface Qwen4SupervisorOptions {
 
 interface State {
   readonly server: ActiveServer | null
+  /** Of the server, or of the one that has just gone. */
+  readonly model: ServedModel
   /** Present while a server is being started. */
   readonly startup: Qwen4StartupStatus | null
   /** Why the last start has failed. */
   readonly error: string | null
 }
 
-const idle: State = { server: null, startup: null, error: null }
+const idle: State = { server: null, model: expectedModel, startup: null, error: null }
 const program = 'quorlix-qwen4-serve'
 const modelId = 'qwen4-35b-a3b'
 const loadingPollMs = 300
@@ -91,9 +98,15 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
   #foreignServer: string | undefined
   /** What such a server has answered with. It stays known while the server is away. */
   #lastModel: string | undefined
+  /** What the server has read of a person's chats lies on the disk, also from an earlier run. */
+  readonly #readChats = personal(
+    () => ({}),
+    () => void forgetConversations(this.#options.places),
+  )
 
   constructor(options: Qwen4SupervisorOptions) {
     this.#options = options
+    this.#readChats()
     this.#defaultPort = options.defaultPort ?? 8093
     this.#findParts = askedOnce((id) => resolveQwen4LocalPaths(options.places, options.variants, id))
     this.#adapters = new AdapterChoice(options)
@@ -112,6 +125,7 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
 
   /** Fails with a message for people. A prewarm that still runs gives way, unless the caller is one. */
   ensureServerBaseUrl({ isForTurn = false, preservePrewarm = false } = {}): Promise<string> {
+    this.#readChats()
     if (isForTurn) this.#hasReadChat = true
     if (!preservePrewarm) this.abortActivePrewarm()
     const { server } = this.#state
@@ -158,7 +172,7 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
   }
 
   getServerSnapshot(): Qwen4ServerSnapshot {
-    const { server, startup, error } = this.#state
+    const { server, model, startup, error } = this.#state
     const { health, serving } = server ?? {}
     const adapter = server ? server.adapter : this.#adapters.chosen?.adapter
     return {
@@ -170,6 +184,8 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
       modelFile: serving ? path.basename(serving.modelPath) : (health?.model ?? null),
       mtpActive: this.isMtpActive(),
       visionReady: this.isVisionReady(),
+      isQwen4: model.isQwen4,
+      takesTools: model.takesTools,
       chatTemplateFile: serving?.chatTemplateFile ?? null,
       activeLoraPath: adapter?.path ?? null,
       activeSurgicalScorecard: adapter?.scorecard ?? null,
@@ -205,14 +221,14 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
     return health?.mtpReady ?? serving?.drafts ?? this.#partsOf(this.#state.server).mtpPath !== null
   }
 
-  /** Present when a server of another make answers. */
-  get foreignModel(): ForeignModel | undefined {
-    return this.#state.server?.foreignModel
+  /** What answers on this computer. */
+  get model(): ServedModel {
+    return this.#state.model
   }
 
   /** Many servers of other makes keep only what they have read last: a chat would go for a beginning that they know. */
   get mayReadAhead(): boolean {
-    return !this.foreignModel || !this.#hasReadChat
+    return !this.model.foreign || !this.#hasReadChat
   }
 
   isVisionReady(): boolean {
@@ -360,7 +376,7 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
       const root = serverRoot(url)
       const known = this.#state.server?.root === root ? this.#state.server : null
       // People load another model while a chat goes on, and some servers know how much one holds only once it's loaded.
-      if (!known || known.foreignModel) {
+      if (!known || known.model.foreign) {
         const server = (await this.#lookAt(root, signal)) ?? known
         this.#update({ server, startup: null, error: null })
       }
@@ -407,8 +423,9 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
 
   async #start(signal: AbortSignal): Promise<ActiveServer> {
     const { ensureHardwareProbed, getHardwareVerdict, logger, places } = this.#options
-    const paths = this.resolvePaths()
+    const paths = await this.#pathsOfModel(signal)
     if (!paths.installed) {
+      this.#update({ startup: null })
       const { modelPath: namedFile } = this.#env
       throw await missingParts(paths, { namedFile, goneServer: this.#foreignServer, port: this.#defaultPort })
     }
@@ -442,6 +459,17 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
     }
   }
 
+  /** Without a model, the one that a person is just importing is waited for. */
+  async #pathsOfModel(signal: AbortSignal): Promise<Qwen4LocalPaths> {
+    const paths = this.resolvePaths()
+    const { transfers } = this.#options
+    const coming = paths.installed || !transfers ? null : modelToCome(transfers, signal)
+    if (!coming) return paths
+    this.#update({ startup: { phase: 'Importing the model…' }, error: null })
+    await coming
+    return this.resolvePaths()
+  }
+
   async #choices(modelPath: string): Promise<Qwen4Choices> {
     const { localModelQwen4MtpEnabled, localModelQwen4VisionEnabled } = this.#options.getPrefs()
     const inspected = await inspectGgufFile(modelPath)
@@ -460,7 +488,7 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
   #contextTokens(server: ActiveServer | null): number {
     const told = server?.contextTokens ?? null
     // Who runs a server of their own has settled how much it holds.
-    const isSettled = server?.foreignModel !== undefined && told !== null
+    const isSettled = server?.model.foreign !== undefined && told !== null
     const verdict = isSettled ? { supported: true, recommendedCtx: told } : this.#verdictOf(this.#state.server)
     return qwen4ContextTokens(this.#options.getPrefs(), verdict, told)
   }
@@ -492,16 +520,16 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
       visionReady,
       mtpActive,
       loraPath: activeLoraPath,
-      modelName: this.foreignModel?.name,
+      modelName: this.model.foreign?.name,
       contextTokens: this.getEffectiveContextTokens(),
     }
   }
 
   #update(change: Partial<State>) {
-    const next = { ...this.#state, ...change }
+    const next = { ...this.#state, ...change, ...(change.server && { model: change.server.model }) }
     if (isDeepStrictEqual(next, this.#state)) return
     if (next.server) this.#foreignServer = next.server.serving ? undefined : next.server.root
-    this.#lastModel = next.server?.foreignModel?.name ?? this.#lastModel
+    this.#lastModel = next.model.foreign?.name ?? this.#lastModel
     this.#state = next
     for (const listener of this.#listeners) {
       try {

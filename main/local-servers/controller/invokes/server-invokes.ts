@@ -6,9 +6,11 @@ import type { ModelDesk } from '../model-desk.ts'
 
 /** The servers of the models, and what they run on. */
 export const serverInvokes = invokeFamily<ModelServerCalls, ModelDesk>({
-  async localModelGetState({ buildSnapshot, ensureProbed, inBackground, lookForServer }) {
+  async localModelGetState({ buildSnapshot, ensureProbed, inBackground, lookForServer, swarm }) {
     await ensureProbed()
     inBackground(lookForServer())
+    // People put model files into the folder themselves.
+    swarm.syncSwarmSeeds()
     // Older pages read the snapshot from the answer itself.
     return { ok: true, ...buildSnapshot() }
   },
