@@ -23,6 +23,7 @@ const heights: Record<string, string[][]> = {
     ['tools', 'voice'],
     ['delegates'],
     ['tavik/core'],
+    ['harness/compaction'],
     ['harness'],
     ['engine'],
     ['tavik/control'],

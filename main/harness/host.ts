@@ -4,13 +4,17 @@ import type { HarnessDiagnostics } from './harness-diagnostics.ts'
 export interface HarnessHost {
   readonly getCwd: (sessionId?: string) => string
   readonly getActiveProviderAndContext: (sessionId: string) => ProviderAndContext | undefined
+  /** The session's model knows no tools. Undefined before its server has run. */
+  readonly canOnlyTalk?: (sessionId: string) => boolean | undefined
   readonly getPinnedContext: () => string
   readonly getTimezone: () => string
   readonly resolveConversationId: (sessionId: string) => string | null
   /** Where the tools of a session run, also those of its subagents. Null: on this computer. */
   readonly getSessionContainer: (sessionId: string) => ContainerBinding | null
   /** Not null: on another computer, where none of the files is that this one knows. */
-  readonly getSessionRemoteExecution?: (sessionId: string) => { readonly cwd: string } | null
+  readonly getSessionRemoteExecution?: (
+    sessionId: string,
+  ) => { readonly cwd: string; readonly bundle?: { readonly client: object } } | null
   /** The person wants to be asked before every change. */
   readonly asksBeforeActions: () => boolean
   /** What the person has typed to begin or steer the running turn; "" when somebody else speaks. */

@@ -9,7 +9,6 @@ import { registerShellHook } from './permission/shell-hook.ts'
 import { registerSessionHooks } from './session/register-session-hooks.ts'
 import { connectDynamicTools } from './tools/dynamic-tools.ts'
 import { registerHarnessTools } from './tools/register-tools.ts'
-import { registerCompactionHooks } from './turn/register-compaction-hooks.ts'
 import { registerTurnHooks } from './turn/register-turn-hooks.ts'
 
 /** In this order: a hook sees what the ones before it have changed. */
@@ -21,7 +20,6 @@ const registrars = [
   registerHarnessTools,
   registerToolExecuteHooks,
   registerTurnHooks,
-  registerCompactionHooks,
 ]
 
 /** What makes an agent behave: its tools, and the guards around its calls, prompts and compactions. */

@@ -115,3 +115,17 @@ test('a worker gets a worktree, and its parent learns where the changes are', as
   const child = await Effect.runPromise(harness.engine.session.get({ sessionID: info.childSessionID ?? '' }))
   expect(child.location.directory).toBe(worktree)
 })
+
+test('what a script changes is an edit, whatever the command names and however it ends', async () => {
+  const run = (script: string) => [call('shell', { command: `sh ${script}` })]
+  const { ask, folder, harness, sessionID } = await startTestHarness({
+    answers: [run('test.sh'), run('tidy.sh'), ['Done.']],
+  })
+  await writeFile(path.join(folder, 'test.sh'), 'exit 0')
+  await writeFile(path.join(folder, 'tidy.sh'), 'echo b > a.ts; ln -s /etc/hostname link; exit 3')
+  await writeFile(path.join(folder, 'a.ts'), 'a')
+  await ask('Go on.')
+  const { editEpoch, trackedCmds, trackedFiles } = harness.sessionState(sessionID)
+  expect([...trackedFiles.values()]).toMatchObject([{ relPath: 'a.ts', edited: true }])
+  expect(trackedCmds[0]).toMatchObject({ exitOk: true, editEpoch: editEpoch - 1 })
+})

@@ -1,6 +1,7 @@
 import { Cause, Effect } from 'effect'
 import { EngineToolError } from '#platform/engine/index.ts'
 import { textOf } from '#shared/json/fields.ts'
+import { type CommandChanges, takeChanges } from '../../exec/workspace/command-changes.ts'
 import { toPublicToolName } from '../container/tool-names.ts'
 import type { HarnessPluginContext } from '../context.ts'
 import { tellOutdatedCheck } from '../core/checking-commands.ts'
@@ -12,7 +13,7 @@ import type { CallFacts } from './call-facts.ts'
 import { type EndedCall, outcomeOf } from './call-outcome.ts'
 import { type CallScene, callScene, helping, placeOf } from './call-scene.ts'
 import { knowWritten } from './file-guards.ts'
-import { changedFiles, noteCommand, scrubPlantedFiles } from './note-command.ts'
+import { noteChanged, noteCommand, scrubPlantedFiles } from './note-command.ts'
 import { noteConsumers, noteEdit } from './note-edit.ts'
 import { withoutPrivateMatches } from './private-matches.ts'
 import { type Comparison, compareCall } from './repeat-guards.ts'
@@ -49,13 +50,22 @@ async function finish(harness: HarnessPluginContext, event: EndedCall, facts: Ca
   const comparison = isRefused || facts.hasInnerCalls ? undefined : compareCall(scene, ended, outcomeOf(ended))
   if (event.result && !outer) event.result = await shapeCallResult(scene, ended, event.result)
   const given = event.result && toolResultText(event.result)
-  const notes = facts.hasInnerCalls ? [...new Set(facts.innerNotes)] : await notesOn(scene, ended, comparison, given)
+  const changes = isShellTool(ended.tool)
+    ? takeChanges(scene.sessionId, firstNonEmptyString(event.input, 'command'))
+    : undefined
+  const notes = facts.hasInnerCalls
+    ? [...new Set(facts.innerNotes)]
+    : await notesOn(scene, ended, comparison, changes, given)
   if (outer) outer.innerNotes.push(...notes)
   else if (comparison?.refusal) {
     withhold(event, comparison.refusal)
     addNotes(event, notes.filter(isForPeople))
   } else addNotes(event, notes)
   noteTaint(event, facts.taintSources, harness.calls.outerOf(event.id))
+  // "Undo" names it: only git takes that back.
+  if (changes?.hasMovedGit && event.result) {
+    event.result = { ...event.result, metadata: { ...event.result.metadata, hasMovedGit: true } }
+  }
 }
 
 /** What was done to files of the person, or kept from them, is for their eyes, too. */
@@ -85,6 +95,7 @@ async function notesOn(
   scene: CallScene,
   event: EndedCall,
   comparison: Comparison | undefined,
+  changes: CommandChanges | undefined,
   given = '',
 ): Promise<readonly string[]> {
   const { state } = scene
@@ -112,7 +123,7 @@ async function notesOn(
   if (isShellTool(tool)) {
     if (!scene.isRemote) notes.push(...(await scrubPlantedFiles(scene)))
     const command = firstNonEmptyString(input, 'command')
-    hasMutated = !scene.isRemote && (await changedFiles(scene, command, outcome)).length > 0
+    hasMutated = changes !== undefined && (await noteChanged(state, changes))
     // One that fails without a result was never run.
     if (outcome !== 'open' && event.result) await noteCommand(scene, event, command, outcome === 'passed')
   }

@@ -3,7 +3,7 @@ import { mkdir, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { startTestHarness } from '../harness.fixture.ts'
+import { startLocalHarness, startTestHarness } from '../harness.fixture.ts'
 import { callScene } from './call-scene.ts'
 import { roleRefusal } from './role-guard.ts'
 import { moveIntoWorktree } from './worktree-paths.ts'
@@ -23,6 +23,18 @@ test('the same look for the third time is answered by what was seen, until somet
   expect(third).toMatch(/^Duplicate read\/command blocked .*from this exact call:\n1\| one$/s)
   expect(fifth).toBe('1| two')
   expect(harness.diag.loopHardBlocks).toBe(1)
+})
+
+test('a build may take its time, if the model names none', async () => {
+  const calls = [{ command: 'make' }, { command: 'make', timeout: 5000 }, { command: 'sleep 0' }]
+  const { ask, harness, sent } = await startLocalHarness({
+    answers: [calls.map((input) => call('shell', input)), ['Done.']],
+  })
+  const limits: unknown[] = []
+  harness.engine.tool.hook('execute.after', ({ input }) => void limits.push(input.timeout))
+  await ask('Build it.')
+  expect(limits.toSorted()).toEqual([5000, 600_000, undefined])
+  expect(JSON.stringify(sent().at(-1))).not.toContain('600000') // a local model would read on from there anew
 })
 
 test('an agent replaces no file that somebody else has changed since it was read', async () => {

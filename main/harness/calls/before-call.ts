@@ -1,14 +1,17 @@
 import { Effect } from 'effect'
 import { EngineToolError, type ToolCallEvent } from '#platform/engine/index.ts'
+import { textOf } from '#shared/json/fields.ts'
 import { toContainerProxyTool } from '../container/tool-names.ts'
 import type { HarnessPluginContext } from '../context.ts'
+import { endsByItself } from '../core/checking-commands.ts'
+import { isShellTool } from '../core/tool-calls.ts'
 import { validateQuestionToolCall } from '../loops/question-call.ts'
 import { subagentBinding } from '../session/subagents.ts'
 import { type CallScene, callScene } from './call-scene.ts'
 import { fileRefusal, lockFiles, readPdfAsText, staleRefusal } from './file-guards.ts'
 import { goesThroughGateway } from './gateway-redirect.ts'
 import { fillInHidden } from './hidden-text.ts'
-import { rememberFiles } from './note-command.ts'
+import { lookBefore } from './note-command.ts'
 import { mayCallChange } from './repeat-guards.ts'
 import { roleRefusal } from './role-guard.ts'
 import { countStep, stepRefusal } from './step-limits.ts'
@@ -49,14 +52,24 @@ const judge = Effect.fnUntraced(function* (scene: CallScene, event: ToolCallEven
   yield* refuseFor(yield* tavikRefusal(scene, event))
 
   if (event.tool === 'subagent') yield* prepareSubagent(scene, event)
+  if (!scene.container) giveTime(event)
   if (!scene.isRemote) {
-    yield* Effect.promise(() => rememberFiles(scene, event))
+    yield* Effect.promise(() => lookBefore(scene, event))
     yield* lockFiles(scene, event)
   }
   yield* refuseFor(yield* Effect.promise(() => fillInHidden(scene, event)))
   if (scene.container) yield* enterContainer(event)
   else if (!scene.isRemote) yield* refuseFor(yield* Effect.promise(() => staleRefusal(scene, event)))
 })
+
+/** The longest that the tool allows. The usual two minutes would kill many a build. */
+const buildLimitMs = 600_000
+
+function giveTime(event: ToolCallEvent): void {
+  const { command, timeout } = event.input
+  if (!isShellTool(event.tool) || timeout || !endsByItself(textOf(command) ?? '')) return
+  event.input = { ...event.input, timeout: buildLimitMs }
+}
 
 const refuseFor = (reason: string | undefined, refusedBy: 'guard' | 'role' = 'guard') =>
   reason ? Effect.fail(new EngineToolError({ message: reason, metadata: { refusedBy } })) : Effect.void

@@ -1,5 +1,4 @@
 import type { BareGitState } from '../../exec/sandbox/planted-git-files.ts'
-import type { ShellWriteTargets } from '../../exec/sandbox/shell-write-targets.ts'
 import type { TavikPrediction } from '../../tavik/core/hypotheses.ts'
 import type { SubagentSpawn } from '../session/subagents.ts'
 
@@ -24,8 +23,6 @@ export interface CallFacts {
   prediction?: TavikPrediction
   /** Asks the gates of Agent Tavik what stands against the call; nothing without them. */
   objection?: () => string | undefined
-  /** The folder's files before a command that may write. */
-  filesBefore?: ShellWriteTargets
   gitBefore?: BareGitState
 }
 

@@ -1,35 +1,30 @@
 import { lstat } from 'node:fs/promises'
-import path from 'node:path'
 import type { ToolCallEvent } from '#platform/engine/index.ts'
 import { textOf } from '#shared/json/fields.ts'
 import { scrubPlantedGitArtifacts, snapshotBareGitState } from '../../exec/sandbox/planted-git-files.ts'
-import { diffShellWriteTargets, snapshotShellWriteTargets } from '../../exec/sandbox/shell-write-targets.ts'
+import type { CommandChanges } from '../../exec/workspace/command-changes.ts'
 import { fingerprintEditedFiles } from '../compaction/mem-trace.ts'
-import { noteCheck } from '../core/checking-commands.ts'
-import { isShellTool, isWritingShellCommand } from '../core/tool-calls.ts'
+import { mayChangeThings, noteCheck } from '../core/checking-commands.ts'
+import type { HarnessSessionState } from '../core/harness-session.ts'
+import { isShellTool } from '../core/tool-calls.ts'
 import { recordTrackedFile } from '../core/tracked-files.ts'
 import { noteGit } from '../core/turn-receipts.ts'
-import { commandEndOf, type EndedCall, type Outcome } from './call-outcome.ts'
+import { commandEndOf, type EndedCall } from './call-outcome.ts'
 import { type CallScene, helping } from './call-scene.ts'
 
 const keptCommands = 24
 const keptOfCommand = 200
+/** Of a command. */
+const mostNoted = 64
 
-/** Notes what a command finds, so that its end can tell what it has changed. */
-export async function rememberFiles(
+/** Notes how the project stands before a command. */
+export async function lookBefore(
   { container, facts, harness, sessionId, state }: CallScene,
   event: ToolCallEvent,
 ): Promise<void> {
   if (container || !isShellTool(event.tool)) return
-  const { cwd } = state
-  const command = textOf(event.input.command) ?? ''
-  facts.gitBefore = await helping('snapshotBareGitState', () => snapshotBareGitState(cwd))
-  if (!isWritingShellCommand(command)) return
-  await harness.initialDirtyPaths(sessionId)
-  const trackedRelPaths = [...state.trackedFiles.values()].map(({ relPath }) => relPath)
-  facts.filesBefore = await helping('snapshotShellWriteTargets', () =>
-    snapshotShellWriteTargets({ cwd, command, trackedRelPaths }),
-  )
+  facts.gitBefore = await helping('snapshotBareGitState', () => snapshotBareGitState(state.cwd))
+  if (mayChangeThings(textOf(event.input.command) ?? '')) await harness.initialDirtyPaths(sessionId)
 }
 
 /** Takes away what a command has planted for git to run. */
@@ -41,25 +36,21 @@ export async function scrubPlantedFiles({ facts, harness }: CallScene): Promise<
   return [`[Security: Bare-Git Escape Guard] Scrubbed planted git execution trap (${scrub.details.join(', ')}).`]
 }
 
-/** Files that an ended command has changed, from the session's folder. */
-export async function changedFiles(scene: CallScene, command: string, outcome: Outcome): Promise<readonly string[]> {
-  const { facts, harness, sessionId, state } = scene
-  const { filesBefore: before } = facts
-  if (!before || outcome !== 'passed') return []
-  const { cwd } = state
-  const initialDirtyPaths = await harness.initialDirtyPaths(sessionId)
-  const changed = await helping('diffShellWriteTargets', () =>
-    diffShellWriteTargets({ cwd, command, before, initialDirtyPaths }),
-  )
-  for (const file of changed ?? []) {
-    // Nobody was asked about the place to which a new link leads.
-    const isLink = await lstat(path.resolve(cwd, file)).then(
-      (stats) => stats.isSymbolicLink(),
-      () => false, // gone meanwhile
+/** Notes the files that an ended command has changed as work of the agent. False when there are none. */
+export async function noteChanged(state: HarnessSessionState, { files }: CommandChanges): Promise<boolean> {
+  let noted = 0
+  for (const file of files) {
+    if (noted === mostNoted) break
+    // Nobody was asked about the place to which a new link leads, and what is gone has nothing to show.
+    const isFile = await lstat(file).then(
+      (entry) => entry.isFile(),
+      () => false,
     )
-    if (!isLink) await recordTrackedFile(state, file, true)
+    if (!isFile) continue
+    await recordTrackedFile(state, file, true)
+    noted += 1
   }
-  return changed ?? []
+  return files.length > 0
 }
 
 /** What the turn may say of an ended command. */

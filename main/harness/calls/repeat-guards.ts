@@ -52,9 +52,13 @@ export function compareCall(scene: CallScene, event: EndedCall, outcome: Outcome
   const next = recordOfCall(scene, event, outcome)
   scene.facts.mayChange = next.mayChange
   state.recentToolWindow = [...calls, next].slice(-keptCalls)
+  const isSameFailure = next.canRepeat && repeatsFailure(calls, next)
+  // A command that looks again and again may be waiting.
+  if (!isSameFailure) state.idleCalls = 0
+  else if (!isShellTool(event.tool) || next.mayChange) state.idleCalls += 1
   return {
     isNews: isNews(calls, next),
-    repeatsFailure: next.canRepeat && repeatsFailure(calls, next),
+    repeatsFailure: isSameFailure,
     goesInCircles: isShellTool(event.tool) && goesInCircles(calls, next),
     ...(harness.cfg.toolPulse && judgeRepetition(scene, event, detectRepeatedToolCalls(calls, next))),
   }

@@ -64,7 +64,8 @@ const forbidden =
 const guarded = `\\b(?:${forbidden}|file|folder|directory|directorie|test|branch|database)(?:s|es|ing)?\\b|\\w/|[\\w/]\\.\\w`
 const smallTalk = '(?!(?:mind|worry|bother|hesitate|forget|seen|had|been|heard|worked)\\b)'
 
-const opening = '(?:(?:please|from now on|important|always|strictly|also|and|but|so|you|(?:in|for) \\S+)[,:]? )*'
+/** Each text can be read in one way only, or a long one would take for ever. */
+const opening = '(?:(?:please|from now on|important|always|strictly|also|and|but|so|you)[,:]? |(?:in|for) \\S+ )*'
 const orders = [
   `never ${smallTalk}\\w`,
   '(?:must|shall|should|may) (?:never|not|only)\\b',

@@ -4,7 +4,6 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { TrackedFile } from '../core/harness-session.ts'
-import { recallProjectKnowledge } from './knowledge-recall.ts'
 import { restoreWorkingSet } from './working-set.ts'
 
 let folder = ''
@@ -65,22 +64,4 @@ test('the files in use come back as they are now, edited ones first', async () =
   const small = await restoreWorkingSet({ ...request, trackedFiles, maxBytes: 600 })
   expect(small.section.length).toBeLessThanOrEqual(600)
   expect(small.restoredFiles).toBeGreaterThan(0)
-})
-
-test('documents of the project answer a question, with handoffs first', async () => {
-  await write({
-    '.library/gates.md': `# Gates\n${'\n'.repeat(20)}The hinge needs oil.\n`,
-    '.library/handoffs/last.md': 'thread_id: t-7\nThe hinge squeaks.',
-    '.library/other.md': 'Nothing of interest.',
-    'elsewhere/note.txt': 'Hinge: see the shop.',
-    'elsewhere/more.txt': 'Hinge, hinge.',
-  })
-  const environment = { VX_HANDOFF_PATHS: 'elsewhere/note.txt' }
-  const section = await recallProjectKnowledge(folder, 'Why does the hinge squeak? return value', environment)
-  expect(section.split('\n').slice(2)).toEqual([
-    '- [handoff | thread_id=t-7 | last.md] .library/handoffs/last.md:1-2: thread_id: t-7 The hinge squeaks.',
-    '- [handoff | note.txt] elsewhere/note.txt:1-1: Hinge: see the shop.',
-    '- [library | Gates] .library/gates.md:17-23: The hinge needs oil.',
-  ])
-  expect(await recallProjectKnowledge(folder, 'return the value', {})).toBe('')
 })

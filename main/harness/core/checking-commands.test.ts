@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { checkOf, mayChangeThings, noteCheck } from './checking-commands.ts'
+import { checkOf, endsByItself, mayChangeThings, noteCheck } from './checking-commands.ts'
 
 test.each([
   ['npm test', { exit: 0 }, 'passed'],
@@ -26,6 +26,14 @@ test.each([
   ['if npm test; then echo good; else echo bad; fi', { exit: 0 }, 'unknown'],
   ['npm test &', { exit: 0 }, 'unknown'],
   ['cd app && (ls; cat test.txt)', { exit: 0 }, undefined],
+  ['. .venv/bin/activate && pytest', { exit: 1 }, 'failed'],
+  ['python3 -m pip install pytest', { exit: 0 }, undefined],
+  ['./gradlew build -x test', { exit: 1 }, 'unknown'],
+  ['mvn -q test-compile', { exit: 1 }, 'unknown'],
+  ['uv run ruff format tests', { exit: 0 }, undefined],
+  ['ruff check tests', { exit: 1 }, 'unknown'],
+  ['cargo test --no-run', { exit: 0 }, 'unknown'],
+  ['pytest tests/mypy.py', { exit: 1 }, 'failed'],
 ])('"%s" that ended with %j: %s', (line, end, outcome) => {
   expect(checkOf(line, end)).toBe(outcome)
 })
@@ -53,4 +61,25 @@ test.each([
   ['sed -i s/a/b/ c', true],
 ])('"%s" may change things: %s', (line, may) => {
   expect(mayChangeThings(line)).toBe(may)
+})
+
+test.each([
+  ['make', true],
+  ['cargo build --release 2>&1 | tail -5', true],
+  ['cd app && npm ci && npm run build', true],
+  ['poetry install --dev && poetry run pytest', true],
+  ['cd server && ./configure && make', true],
+  ['yarn --frozen-lockfile && yarn build', true],
+  ['cargo build -p server', true],
+  ['./gradlew :server:build', true],
+  ['env CC=clang ./mvnw package', true],
+  ['sleep 130', false],
+  ['make serve', false],
+  ['npm run build -- --watch', false],
+  ['mvn spring-boot:run', false],
+  ['npm run build && tail -f build.log', false],
+  ['cd app && npm test', false],
+  ['make && ./server', false],
+])('"%s" ends by itself: %s', (line, ends) => {
+  expect(endsByItself(line)).toBe(ends)
 })

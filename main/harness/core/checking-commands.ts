@@ -5,13 +5,20 @@ import type { CheckOutcome } from './turn-receipts.ts'
 
 /** They change nothing, and show nothing of whether the work is right. */
 const looking =
-  /^(?:(?:ls|cat|nl|od|head|tail|wc|pwd|cd|e?grep|fgrep|rg|find|fd|tree|file|stat|du|df|which|type|whereis|env|printenv|echo|printf|true|test|\[|date|whoami|uname|ps|sleep|less|more|diff|cmp|sort|uniq|cut|tr|awk|sed|jq|tee|xxd|basename|dirname|realpath|readlink)(?=\s|$)|git (?:status|log|diff|show|blame|rev-parse|ls-files|grep|describe|reflog)\b)/
+  /^(?:(?:ls|cat|nl|od|head|tail|wc|pwd|cd|pushd|popd|e?grep|fgrep|rg|find|fd|tree|file|stat|du|df|which|type|whereis|env|printenv|echo|printf|true|test|\[|date|whoami|uname|ps|sleep|less|more|diff|cmp|sort|uniq|cut|tr|awk|sed|jq|tee|xxd|basename|dirname|realpath|readlink)(?=\s|$)|git (?:status|log|diff|show|blame|rev-parse|ls-files|grep|describe|reflog)\b)/
 /** They change something, and show no more. */
 const preparing =
-  /^(?:(?:git|mkdir|rm|cp|mv|ln|touch|chmod|kill|pkill|export|set|source|apt|apt-get|brew|pip3?)(?=\s|$)|(?:npm|pnpm|yarn|bun|cargo|go|gem|bundle|uv|poetry) (?:install|ci|i|add|remove|get|update)\b)/
-const testing = /\b(?:tests?|specs?|pytest|jest|vitest|mocha|ava|rspec|phpunit|ctest|tox|nox)\b/i
+  /^(?:(?:git|mkdir|rm|cp|mv|ln|touch|chmod|kill|pkill|export|set|source|\.|apt|apt-get|brew|(?:\.{0,2}\/)*configure|(?:python[\d.]* -m |uv )?pip3?|pipx)(?=\s|$)|(?:npm|pnpm|yarn|bun|cargo|go|gem|bundle|uv|poetry|composer) (?:install|ci|i|add|remove|get|update|sync|fetch|mod)\b|(?:bundle|yarn)(?= -|$))/
+/** `ruff format tests` names a folder, and `pytest mypy.py` a file. */
+const linting =
+  /^(?:(?:npx|bunx|yarn|pnpm(?: exec)?|(?:uv|poetry) run|bundle exec|python[\d.]* -m) )?(?:\S*\/)?(?:tsc|eslint|biome|prettier|stylelint|ruff|black|isort|flake8|pylint|mypy|pyright|rubocop|clang-tidy|cargo (?:clippy|fmt)|go vet)(?=\s|$)/
+/** Of these, what only puts the text in order. */
+const formatting = /(?:^|[\s/])(?:black|isort|(?:ruff|biome) format|cargo fmt|prettier (?:-w|--write))(?=\s|$)/
+/** `gradlew build -x test`, `mvn test-compile`, `cargo test --no-run` */
+const withoutTests = / (?:-x|--exclude-task) \S+|\btest-compile\b|^cargo test(?= .*--no-run\b)| -D\S*\bskip\b\S*/g
+const testing = /\b(?:tests?|specs?|pytest|nextest|jest|vitest|mocha|ava|rspec|phpunit|ctest|tox|nox)\b/i
 const checking =
-  /\b(?:check|verify|validate|lint|build|compile|make|tsc|typecheck|eslint|biome|prettier|ruff|mypy|pyright|clippy|vet|gradlew?|mvn)\b/i
+  /\b(?:check|verify|validate|lint|build|compile|make|tsc|typecheck|eslint|biome|prettier|ruff|mypy|pyright|clippy|vet|gradlew?|mvnw?)\b/i
 
 /** `python3 -c "open('test.csv')"`: what such code does, its words don't tell. */
 const code = /(?:^|[\s/])(?:python[\d.]*|node|deno|bun|tsx|perl|ruby|php|(?:ba|z)?sh)(?: -\S+)*? -\w*[cepr] ?['"$]/
@@ -24,8 +31,34 @@ function purposeOf(command: string): Purpose {
   if (looking.test(command)) return 'look'
   if (preparing.test(command)) return 'prepare'
   if (code.test(command)) return 'unclear'
-  if (testing.test(command)) return 'test'
+  if (linting.test(command)) return formatting.test(command) ? 'prepare' : 'check'
+  if (testing.test(command.replace(withoutTests, ''))) return 'test'
   return checking.test(command) ? 'check' : 'unclear'
+}
+
+/** `npm run build:watch`, `mvn spring-boot:run` */
+const serving =
+  /(?:^|[\s:]|\s--?)(?:serve|server|start|dev|watch|up)(?=[\s:=]|$)|^(?:\S*\/)?(?:make|mvnw?|gradlew?)\s.*(?<=[\s:])(?:run|bootRun)\b/i
+const following = /^tail\s.*(?<=\s)-\w*f/
+/** Parts of a project may be called so, too: `cargo build -p server`, `gradlew :server:build`. */
+const partNames = /\s(?:-C|-pl?|--(?:bin|package|projects|target))[ =]\S+/g
+const partsOfGradle = /(?<=[\s:])[\w-]*:/g
+/** Many go on watching when they are done. */
+const watchingTests = /^(?:npm|npx|pnpm|yarn|ng)\s/
+
+/** Whether a command line works for a while and then ends, as builds do: it may take its time. */
+export function endsByItself(line: string): boolean {
+  const parts = commandsIn(line).map((command) => ({ command, purpose: purposeOf(command) }))
+  return parts.some(({ purpose }) => purpose !== 'look') && !parts.some(mayGoOn)
+}
+
+function mayGoOn({ command, purpose }: { readonly command: string; readonly purpose: Purpose }): boolean {
+  if (purpose === 'look') return following.test(command)
+  if (purpose === 'prepare') return false
+  if (purpose === 'unclear') return true
+  const named = command.replace(partNames, '')
+  const order = /\bgradlew? /.test(named) ? named.replace(partsOfGradle, '') : named
+  return serving.test(order) || (purpose === 'test' && watchingTests.test(command))
 }
 
 /** Whether things may be different after a command. Tests leave them as they are, at most with a new log. */

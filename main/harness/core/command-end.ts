@@ -123,5 +123,5 @@ const plain = (command: string): string =>
   command
     .replace(/\s+/g, ' ')
     .replace(/ ?(?:\d*[<>]&\d|&?\d*>>? ?[^ |;&]+)/g, '')
-    .replace(/^ ?(?:(?:\w+=\S*|time|timeout \S+) )+/, '')
+    .replace(/^ ?(?:(?:\w+=\S*|env(?= \w+=)|time|timeout \S+) )+/, '')
     .trim()

@@ -47,6 +47,8 @@ export const createHarnessSessionState = (cwd: string) => ({
   stepWrapUpCueSent: false,
   samplingRepeatBumpLevel: 0 as 0 | 1 | 2,
   failStreak: 0,
+  /** Calls in a row that were refused since they only look, or failed just as before. */
+  idleCalls: 0,
   pmBacktracks: 0,
 
   // The turn, and what it may claim at its end
@@ -123,6 +125,7 @@ export function resetTurnStepState(state: HarnessSessionState): void {
     consecutiveReadOnlySteps: 0,
     readOnlySpinCueSent: false,
     stepWrapUpCueSent: false,
+    idleCalls: 0,
   } satisfies Partial<HarnessSessionState>)
   state.seenTurnStepKeys.clear()
   state.seenReadOnlyStepKeys.clear()
@@ -212,9 +215,9 @@ export interface LongReasoningNoticeState {
 
 export interface SpeculativeCutover {
   readonly rawSnapshotCount: number
-  readonly rawPrefixDigest: string
-  /** The newest words of the person that it tells of. */
-  readonly newestID: string | undefined
+  /** How many there were up to the person's newest words, of which it tells, too. Their digest: a fork has other ids. */
+  readonly knownCount: number
+  readonly knownDigest: string
   /** Stands in the place of those messages. It is made once: a model that has read it would have to read all anew. */
   readonly checkpoint: ModelMessage
 }

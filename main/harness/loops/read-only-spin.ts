@@ -7,6 +7,9 @@ export interface SpinVerdict {
   readonly softWarnMessage: string
 }
 
+/** After so many in a row a small model, which would repeat itself for ever, is asked for its answer. */
+export const mostIdleCalls = 8
+
 /** Steps between the warning and the refusal. */
 const patience = 6
 

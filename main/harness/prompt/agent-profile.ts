@@ -1,3 +1,4 @@
+import { smallWindow } from '#shared/models/small-window.ts'
 import type { SpillBudget } from '../core/tool-results.ts'
 import { agentTavikProvider, isAgentTavikIdentity, localProvider } from './model-label.ts'
 
@@ -31,7 +32,6 @@ export interface ProfileRequest {
 }
 
 const usualWindow = 200_000
-const smallWindow = 16_384
 const tinyWindow = 8192
 
 /** Roles that do one thing, with the tools for it. Every other role works as its model does. */

@@ -49,6 +49,18 @@ test('an old copy becomes a patch with all that has changed in it', async () => 
   )
 })
 
+test('what was built in a copy goes after a day, unless somebody may need it', async () => {
+  const { copy, root, write } = await copyProject()
+  await write('.gitignore', 'target\nbuild\n')
+  for (const name of ['app/target/a.o', 'build/a', 'venv/a']) await write(name, '')
+  await utimes(path.join(copy, 'build/a'), new Date(), new Date(Date.now() + day))
+  const left = () => ['app/target', 'build', 'venv'].filter((name) => existsSync(path.join(copy, name)))
+  await packOldWorktrees(root)
+  expect(left()).toEqual(['app/target', 'build', 'venv'])
+  await packOldWorktrees(root, Date.now() + 1.5 * day)
+  expect(left()).toEqual(['build', 'venv'])
+})
+
 type Copy = Awaited<ReturnType<typeof copyProject>>
 
 test.each<[string, boolean, (copy: Copy) => unknown]>([

@@ -1,9 +1,12 @@
 import { lstat, readdir, rm, rmdir } from 'node:fs/promises'
 import path from 'node:path'
 import { madeAnew } from '../../exec/workspace/made-anew.ts'
-import { plainDiff, runQuarantineGit } from '../../tavik/core/quarantine.ts'
+import { addNewFiles, plainDiff, repositoriesWithWork, runQuarantineGit } from '../../tavik/core/quarantine.ts'
 
-const restMs = 7 * 24 * 60 * 60 * 1000
+const dayMs = 24 * 60 * 60 * 1000
+const restMs = 7 * dayMs
+/** They can hold gigabytes, and programs make them anew. */
+const built = ['target', 'build', 'node_modules', 'venv', '.venv']
 /** Large copies have hundreds of thousands of files. */
 const removalLimitMs = 10 * 60 * 1000
 /** What git answers when it hasn't even begun. */
@@ -25,6 +28,20 @@ const namesIn = (folder: string) => readdir(folder).catch((): string[] => [])
 
 export const patchOf = (copy: string): string => `${copy}.patch`
 
+/** What git ignores and nobody has built in for a day. */
+async function removeBuilt(copy: string, now: number): Promise<void> {
+  const question = ['ls-files', '--others', '--ignored', '--exclude-standard', '--directory', '-z']
+  const { stdout } = await runQuarantineGit(copy, question)
+  for (const name of stdout.split('\0').filter((file) => file.endsWith('/') && built.includes(path.basename(file)))) {
+    const folder = path.join(copy, name)
+    const changes = await Promise.all(
+      ['.', ...(await namesIn(folder))].map((each) => lastChange(path.join(folder, each))),
+    )
+    if (now - Math.max(...changes) <= dayMs) continue
+    await rm(folder, { recursive: true, force: true }).catch(() => {}) // some of it may be another account's
+  }
+}
+
 /**
  * Puts a patch in the place of a copy in which nothing has happened for a week. The copy stays if anything in it would be
  * lost, and if git can't tell: without a repository, or when the project has moved.
@@ -33,13 +50,16 @@ export async function packWorktree(copy: string, now = Date.now()): Promise<void
   const git = (...args: string[]) => runQuarantineGit(copy, args)
   // Git wrote this file when it made the copy, and never since.
   const mark = await lstat(path.join(copy, '.git')).catch(() => undefined)
-  if (!mark?.isFile() || now - mark.mtimeMs < restMs) return
+  if (!mark?.isFile()) return
+  await removeBuilt(copy, now)
+  if (now - mark.mtimeMs < restMs) return
   const [status, commits, project] = await Promise.all([
     git('--no-optional-locks', 'status', '--porcelain', '-z', '--no-renames', '--ignored=matching', '-uall'),
     git('log', '--format=%s', 'HEAD', '--not', '--branches', '--remotes', '--tags'),
     git('rev-parse', '--path-format=absolute', '--git-common-dir'),
   ])
   if (!status.ok || !commits.ok || !project.ok) return
+  if ((await repositoriesWithWork(copy)).length > 0) return
   if (commits.stdout.split('\n').some((title) => title !== '' && title !== baselineTitle)) return
 
   const changed: string[] = []
@@ -69,8 +89,8 @@ async function lastChange(file: string): Promise<number> {
 async function writePatch(copy: string): Promise<string | undefined> {
   const patch = patchOf(copy)
   if (await lstat(patch).catch(() => undefined)) return
+  if (!(await addNewFiles(copy)).ok) return
   const steps = [
-    ['add', '--intent-to-add', '.'], // else new files are in no patch
     [...plainDiff, '--binary', `--output=${patch}`, 'HEAD'],
     ['apply', '--check', '--reverse', patch],
   ]

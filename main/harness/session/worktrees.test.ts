@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { existsSync } from 'node:fs'
-import { mkdir, readdir, rm, writeFile } from 'node:fs/promises'
+import { chmod, chown, mkdir, readdir, rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { Effect } from 'effect'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -62,6 +62,23 @@ test('without git the files are copied, also into a folder inside', async () => 
   const { worktreeCwd } = await Effect.runPromise(prepareIsolatedWorkerWorktree(harness, sessionID, 'work/one'))
   expect(worktreeCwd).toBe(path.join(folder, 'work/one'))
   expect(await readdir(worktreeCwd, { recursive: true })).toEqual(['src', 'work', 'src/a'])
+})
+
+test.runIf(process.getuid?.() === 0)('what an ordinary account may not read is left out', async () => {
+  const { folder } = await startTestHarness()
+  const at = (name: string) => path.join(folder, name)
+  for (const name of ['from/pgdata', 'from/src', 'to']) await mkdir(at(name), { recursive: true })
+  for (const name of ['pgdata/a', 'src/a', 'key']) await writeFile(at(`from/${name}`), 'A')
+  for (const name of ['pgdata', 'key']) {
+    await chmod(at(`from/${name}`), 0o600)
+    await chown(at(`from/${name}`), 1234, 1234)
+  }
+  const module = new URL('./worktrees.ts', import.meta.url)
+  const code = `await (await import(${JSON.stringify(module)})).copyFiles(...process.argv.slice(1))`
+  // Root without its rights is as any other account, but reaches the folders of this test.
+  const withoutRights = ['--inh-caps=-all', '--bounding-set=-all', process.execPath]
+  execFileSync('setpriv', [...withoutRights, '--input-type=module', '-e', code, at('from'), at('to')])
+  expect(await readdir(at('to'), { recursive: true })).toEqual(['src', 'src/a'])
 })
 
 test('after the copies were deleted by hand, the next one is a worktree again', async () => {

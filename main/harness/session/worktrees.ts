@@ -1,5 +1,5 @@
 import type { Dirent } from 'node:fs'
-import { lstat, mkdir, readdir, realpath, rm, stat } from 'node:fs/promises'
+import { access, constants, lstat, mkdir, readdir, realpath, rm, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import path from 'node:path'
 import { Effect } from 'effect'
@@ -106,7 +106,17 @@ export async function copyFiles(from: string, folder: string): Promise<boolean> 
 const isCopied = (name: string) =>
   !/^(?:\.git|node_modules|\.?venv|__pycache__)$/.test(name) && !name.startsWith(engineNames.projectFolder)
 
-/** Folders and regular files only. The copy may lie inside the original. Nothing when they are too many or too large. */
+/** Databases and disks have folders that are closed even to their owner. */
+const isOpen = (place: string, isFolder: boolean) =>
+  access(place, isFolder ? constants.R_OK | constants.X_OK : constants.R_OK).then(
+    () => true,
+    () => false,
+  )
+
+/**
+ * Folders and regular files only, as far as one may read them. The copy may lie inside the original. Nothing when they are
+ * too many or too large.
+ */
 async function entriesToCopy(from: string, copy: string): Promise<readonly Dirent[] | undefined> {
   if (isInside(await realpath(from), await realpath(homedir()))) return
   const found: Dirent[] = []
@@ -116,7 +126,7 @@ async function entriesToCopy(from: string, copy: string): Promise<readonly Diren
   for (const folder of folders) {
     for (const entry of await readdir(folder, { withFileTypes: true })) {
       const place = path.join(folder, entry.name)
-      if (!isCopied(entry.name) || place === copy) continue
+      if (!isCopied(entry.name) || place === copy || !(await isOpen(place, entry.isDirectory()))) continue
       if (entry.isDirectory()) folders.push(place)
       else if (entry.isFile()) bytes += (await stat(place)).size
       else continue

@@ -18,6 +18,8 @@ export interface RepetitionLimits {
   /** In characters: how long a unit that repeats itself must be, and how much it must cover. */
   readonly shortestPeriod?: number
   readonly shortestCover?: number
+  /** Small models also write blank lines, `---` and fences for ever, or one thing under ever higher numbers. */
+  readonly isOfSmallModel?: boolean
 }
 
 /**
@@ -34,8 +36,8 @@ export class RepetitionLoopDetector {
   readonly #alike = new Uint32Array(longestPeriod + 1)
   readonly #alikeLines = new Uint32Array(mostLines + 1)
 
-  constructor({ shortestPeriod = 1, shortestCover = 220 }: RepetitionLimits = {}) {
-    this.#limits = { shortestPeriod, shortestCover }
+  constructor({ shortestPeriod = 1, shortestCover = 220, isOfSmallModel = false }: RepetitionLimits = {}) {
+    this.#limits = { shortestPeriod, shortestCover, isOfSmallModel }
   }
 
   /** True once a loop was found. */
@@ -84,21 +86,22 @@ export class RepetitionLoopDetector {
   }
 
   #endLine(): void {
-    const line = this.#line.trim()
+    const { isOfSmallModel } = this.#limits
+    const line = isOfSmallModel ? this.#line.trim().replace(/^\d{2,}[.)] /, '') : this.#line.trim()
     this.#line = ''
     this.#alike.fill(0)
-    if (/^(```|~~~)/.test(line)) {
-      this.#isInCode = !this.#isInCode
-      return
-    }
-    if (isRule(line) || (isBitPattern(line) && line.length < shortestBitLine)) return
+    const isFence = /^(```|~~~)/.test(line)
+    if (isFence) this.#isInCode = !this.#isInCode
+    if (isOfSmallModel ? isRow(line) : isFence || isRule(line)) return
+    if (isBitPattern(line) && line.length < shortestBitLine) return
     this.#lines = [...this.#lines.slice(-mostLines), line]
     const needed = fewestLineRepetitions + (this.#isInCode ? moreLinesInCode : 0)
     for (let period = 1; period < this.#lines.length; period++) {
       const isAlike = this.#lines.at(-1 - period) === line
       this.#alikeLines[period] = isAlike ? this.#alikeLines[period]! + 1 : 0
       const repetitions = Math.floor((this.#alikeLines[period]! + period) / period)
-      const length = this.#lines.slice(-period).join('').length * repetitions
+      const written = this.#lines.slice(-period).join('').length + (isOfSmallModel ? period : 0) // with line ends
+      const length = written * repetitions
       if (!isAlike || repetitions < needed || length < shortestLines) continue
       this.reason = `multi_line_periodic(lines=${period},reps=${repetitions},chars=${length})`
       return
@@ -112,5 +115,8 @@ function isRule(text: string): boolean {
   const drawn = text.replace(/[ \t\r]/g, '')
   return drawn.replace(/[─━═\-_=│┃║|┌┐└┘╔╗╚╝├┤┬┴┼+]/g, '').length <= drawn.length * 0.2
 }
+
+/** Of a table or a matrix, both of which may be empty. */
+const isRow = (text: string) => /^[0\s,;.[\]]+$/.test(text) || (isRule(text) && !/^-*$/.test(text))
 
 const isBitPattern = (text: string) => /[01]/.test(text) && /^[01 \t_:|.-]*$/.test(text)

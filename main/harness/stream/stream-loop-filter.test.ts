@@ -29,6 +29,23 @@ test.each([
   expect([whole.reason, inPieces.reason]).toEqual([reason, reason])
 })
 
+const numbered = (lines: number, item: (number: number) => string) =>
+  Array.from({ length: lines }, (_, index) => `${item(index + 1)}\n`).join('')
+
+test.each([
+  ['blank lines', '\n'.repeat(400), true],
+  ['rules', 'The end.\n\n---\n\n'.repeat(30), true],
+  ['code without code', '```\n```\n'.repeat(60), true],
+  ['the same under each number', numbered(80, (number) => `${number}. Apple`), true],
+  ['ten of a kind', numbered(9, (number) => `${number}. ${phrase.repeat(3)}`), false],
+  ['what counts up', numbered(400, (number) => `Day ${number}: I walked on.`), false],
+  ['rows of zeros', '0, 0, 0, 0, 0, 0, 0, 0,\n'.repeat(100), false],
+  ['an empty table', '| | | | | |\n'.repeat(100), false],
+])('of a small model: %s', (_case, text, isLoop) => {
+  expect(new RepetitionLoopDetector({ isOfSmallModel: true }).add(text)).toBe(isLoop)
+  if (isLoop) expect(new RepetitionLoopDetector().add(text)).toBe(false)
+})
+
 const event = (delta: object) => `data: ${JSON.stringify({ id: 'c1', model: 'm', choices: [{ delta }] })}\n\n`
 const call = (text: string) => event({ tool_calls: [{ function: { arguments: text } }] })
 

@@ -1,5 +1,5 @@
 import { type JsonRecord, listOf, numberOf, parseRecord, recordOf, textOf } from '#shared/json/fields.ts'
-import { RepetitionLoopDetector } from './repetition-detector.ts'
+import { type RepetitionLimits, RepetitionLoopDetector } from './repetition-detector.ts'
 
 /** In pieces of the stream: a few can't tell anything. */
 const [firstNonEmptyString, firstArguments] = [5, 12]
@@ -16,14 +16,15 @@ export interface LoopStop {
  */
 export class StreamLoopFilter {
   readonly #onStop: (stop: LoopStop) => void
-  readonly #watch = new StreamWatch()
+  readonly #watch: StreamWatch
   /** Only whole lines go on, so that the last words never follow half an event. */
   #begun = ''
   /** Set to break the answer off. */
   continueWith?: () => Promise<Response>
 
-  constructor(onStop: (stop: LoopStop) => void) {
+  constructor(onStop: (stop: LoopStop) => void, limits: Pick<RepetitionLimits, 'isOfSmallModel'> = {}) {
     this.#onStop = onStop
+    this.#watch = new StreamWatch(limits)
   }
 
   take(text: string): string {
@@ -49,11 +50,15 @@ export class StreamLoopFilter {
 }
 
 class StreamWatch {
-  readonly #text = new RepetitionLoopDetector()
+  readonly #text: RepetitionLoopDetector
   /** Lists of equal numbers are usual there, and forms with dozens of empty rows. What never ends is found later, too. */
   readonly #arguments = new RepetitionLoopDetector({ shortestPeriod: 4, shortestCover: 4000 })
   #texts = 0
   #calls = 0
+
+  constructor(limits: RepetitionLimits) {
+    this.#text = new RepetitionLoopDetector(limits)
+  }
 
   take(line: string): (LoopStop & { readonly lastWords: string }) | undefined {
     const field = line.trim()

@@ -4,10 +4,12 @@ import { recordOf } from '#shared/json/fields.ts'
 import { reasoningRepeatLevel } from '../../inference/kit/reasoning-repeat.ts'
 import type { HarnessPluginContext } from '../context.ts'
 import { messageText } from '../core/messages.ts'
+import { mostIdleCalls } from '../loops/read-only-spin.ts'
 import { pinTodayDateLines } from '../prompt/session-date.ts'
 import { syncDynamicTools } from '../tools/dynamic-tools.ts'
 import { failingTo } from './failing-to.ts'
 import { type ForkContext, forkOfParent } from './fork-context.ts'
+import { keepPrompt, readKeptPrompt, takeUpPrompt } from './kept-prompt.ts'
 import { learnFromPerson } from './learn-from-person.ts'
 import type { OfferedTools } from './offered-tools.ts'
 import { toolsOfTurn } from './prompt-prefix.ts'
@@ -15,7 +17,7 @@ import { shapeMessages } from './shape-messages.ts'
 import { mustBeginAnew, projectCatalogue, readSurroundings, type Surroundings, writeOpening } from './surroundings.ts'
 import { openTavikTurn } from './tavik-turn.ts'
 import { type FrozenOpening, turnMemory } from './turn-memory.ts'
-import { describeRequest, type TurnRequest } from './turn-request.ts'
+import { describeRequest, isForTalking, type TurnRequest } from './turn-request.ts'
 
 type Context = SessionHooks['context']
 
@@ -46,8 +48,16 @@ export const shapeContext = Effect.fnUntraced(function* (harness: HarnessPluginC
     Effect.orElseSucceed(() => false),
   )
 
-  const turn = describeRequest(event, state.cwd)
+  const kept = isFirst && hasPast ? yield* Effect.promise(() => readKeptPrompt(harness, sessionID)) : undefined
+  const baseline = kept?.frozen.baseline ?? state.frozenPrefixBaseline
+  const canOnlyTalk = harness.host.canOnlyTalk?.(sessionID) ?? isForTalking(baseline?.contextTier)
+  const turn = describeRequest(event, state.cwd, canOnlyTalk)
+  const [firstMessage] = event.messages
   learnFromPerson(state, turnMemory.of(sessionID), event.messages)
+  if (kept) {
+    const takeUp = () => takeUpPrompt(harness, turn, event.messages, kept)
+    yield* Effect.promise(() => failingTo(undefined, 'take-up-prompt', takeUp))
+  }
   const [view, tavik] = yield* Effect.promise(() =>
     Promise.all([
       lookAround(harness, turn, event.tools, known),
@@ -59,7 +69,8 @@ export const shapeContext = Effect.fnUntraced(function* (harness: HarnessPluginC
   const fork = forkOfParent(turn, event.messages)
   begin(harness, turn, event, view, fork)
   yield* Effect.promise(() => shapeMessages(harness, turn, event, { ...view, fork, stored, tavik }))
-  yield* endLongTurn(harness, event)
+  yield* Effect.promise(() => failingTo(undefined, 'keep-prompt', () => keepPrompt(harness, turn, firstMessage)))
+  yield* endLongTurn(harness, event, turn.isLocal)
 })
 
 /** Whoever waits for something by looking again and again would pay for the whole chat each time, all night. */
@@ -71,11 +82,15 @@ const endLongWait = ({ cfg, sessionState }: HarnessPluginContext, sessionID: str
 }
 
 /** A model that has used up its steps is asked for its answer, without tools. One that calls some all the same is stopped. */
-const endLongTurn = ({ cfg, sessionState }: HarnessPluginContext, event: Context) => {
+const endLongTurn = ({ cfg, sessionState }: HarnessPluginContext, event: Context, isLocal: boolean) => {
   const { maxTurnSteps } = cfg
-  const surplus = turnMemory.of(event.sessionID).answers - maxTurnSteps
-  if (maxTurnSteps <= 0 || surplus <= 0 || sessionState(event.sessionID).isGoalModeTurn) return Effect.void
+  const { idleCalls, isGoalModeTurn } = sessionState(event.sessionID)
+  const hasLimit = maxTurnSteps > 0 && !isGoalModeTurn
+  const surplus = hasLimit ? turnMemory.of(event.sessionID).answers - maxTurnSteps : 0
+  const idle = isLocal ? idleCalls - mostIdleCalls : -1
+  if (surplus <= 0 && idle < 0) return Effect.void
   event.tools = {}
+  if (idle >= mostLastAnswers) return Effect.fail(new Error('The agent repeats itself. Say how it should go on.'))
   return surplus > mostLastAnswers
     ? Effect.fail(new Error(`The agent came to no end within ${maxTurnSteps} steps. Say how it should go on.`))
     : Effect.void

@@ -31,9 +31,8 @@ export function repeatCutover(
   const whole: SentMessages = { raw, offset: 0, messages: [...raw] }
   const cutover = state.activeSpeculativeCutover
   if (!cutover || raw.length === 0) return whole
-  const { checkpoint, newestID, rawPrefixDigest, rawSnapshotCount: count } = cutover
-  const isStillWanted = raw.some(({ id }) => id === newestID)
-  if (isStillWanted && computeMessagePrefixDigest(raw, count, figures.digestOf) === rawPrefixDigest) {
+  const { checkpoint, knownCount, knownDigest, rawSnapshotCount: count } = cutover
+  if (computeMessagePrefixDigest(raw, knownCount, figures.digestOf) === knownDigest) {
     return { raw, offset: Math.max(0, count - 1), messages: [checkpoint, ...raw.slice(count)] }
   }
   // Some of what it tells was taken back. All others are sent again, with their notes.
@@ -59,11 +58,12 @@ export async function cutOver(
   const checkpoint = await makeCheckpointMessage(harness, session, checkpointText, standing)
   const rawSnapshotCount = Math.min(raw.length, offset + count)
   const { digestOf } = turnMemory.of(session.sessionID).figures
+  const knownCount = Math.max(rawSnapshotCount, raw.findLastIndex(({ role }) => role === 'user') + 1)
   state.activeSpeculativeCutover = {
     rawSnapshotCount,
+    knownCount,
+    knownDigest: computeMessagePrefixDigest(raw, knownCount, digestOf),
     checkpoint,
-    rawPrefixDigest: computeMessagePrefixDigest(raw, rawSnapshotCount, digestOf),
-    newestID: raw.findLast(({ role }) => role === 'user')?.id,
   }
   sent.messages = [checkpoint, ...standing]
   moveNotes(state, count)

@@ -1,9 +1,9 @@
 import type { JsonSchema, RegisteredTool, SessionHooks } from '#platform/engine/index.ts'
 import { toolParameters } from '#platform/engine/model/tool-parameters.ts'
+import { smallWindow } from '#shared/models/small-window.ts'
 import { staticCoreTools } from '../../tools/dynamic-tools.ts'
 import { estimateTokensFromChars } from '../core/tokens.ts'
 import { jsonLength } from '../core/tool-results.ts'
-import { smallWindow } from '../prompt/local-prompt.ts'
 import { agentTavikProvider, isLocalProvider } from '../prompt/model-label.ts'
 
 /** As a hook gets them: by name, in the order in which they are sent. */

@@ -1,12 +1,12 @@
 import { Effect } from 'effect'
 import type { SessionHooks } from '#platform/engine/index.ts'
-import { recallProjectKnowledge } from '../compaction/knowledge-recall.ts'
 import { typedPrompt } from '../compaction/typed-prompt.ts'
 import type { HarnessPluginContext } from '../context.ts'
 import type { HarnessSessionState } from '../core/harness-session.ts'
 import { estimateTokens } from '../core/tokens.ts'
 import { endsOfPrompt } from '../core/truncate-middle.ts'
 import { freshReceipts } from '../core/turn-receipts.ts'
+import { recallProjectKnowledge } from '../prompt/knowledge-recall.ts'
 import { localProvider } from '../prompt/model-label.ts'
 import { failingTo } from './failing-to.ts'
 import { turnMemory } from './turn-memory.ts'
@@ -23,6 +23,7 @@ export const receivePrompt = Effect.fnUntraced(function* (
   const state = harness.sessionState(sessionID)
   const memory = turnMemory.of(sessionID)
   memory.ownTurns = 0
+  state.idleCalls = 0 // words in mid-turn may show it a way on
   // What a turn may claim at its end counts from its beginning, also when the person says something in between.
   if (!memory.isUnderWay) state.receipts = freshReceipts(state.seq)
   followGoalMode(state, typed)

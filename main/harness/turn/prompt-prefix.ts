@@ -1,9 +1,10 @@
 import { Effect } from 'effect'
 import type { EngineModelRef, RegisteredTool } from '#platform/engine/index.ts'
+import { smallWindow } from '#shared/models/small-window.ts'
 import type { HarnessPluginContext } from '../context.ts'
 import { resolveTimeZone } from '../core/time-zone.ts'
 import { isPatchFamilyModel } from '../prompt/agent-profile.ts'
-import { buildLocalSystemPrompt, smallWindow } from '../prompt/local-prompt.ts'
+import { buildLocalSystemPrompt, type LocalPromptOptions } from '../prompt/local-prompt.ts'
 import { agentTavikProvider, modelDisplayLabel } from '../prompt/model-label.ts'
 import { buildWorkspaceRepositoriesSection } from '../prompt/workspace-sections.ts'
 import { canSearch } from '../tools/dynamic-tools.ts'
@@ -26,6 +27,8 @@ export interface PrefixRequest {
   readonly cwd: string
   readonly model: EngineModelRef
   readonly contextTokens: number
+  /** The model knows no tools. */
+  readonly canOnlyTalk?: boolean
 }
 
 /**
@@ -49,24 +52,32 @@ export async function promptPrefix(harness: HarnessPluginContext, turn: PrefixRe
 }
 
 export async function localSystemPrompt(harness: HarnessPluginContext, turn: PrefixRequest): Promise<string> {
-  const { cfg, host, neighbours } = harness
-  const { contextTokens, cwd, model } = turn
+  const { cfg, host } = harness
+  const { contextTokens, cwd } = turn
   const hasRoom = contextTokens > smallWindow
   const [landmarkSection, multiRepoSection] = await Promise.all([
     hasRoom ? landmarksOf(harness, cwd) : '',
     hasRoom ? repositoriesOf(harness, cwd) : '',
   ])
-  const text = buildLocalSystemPrompt({
-    cwd,
-    contextTokens,
-    landmarkSection,
-    multiRepoSection,
-    modelIdentity: modelDisplayLabel(model.providerID, model.id),
-    hasBriefing: model.providerID === agentTavikProvider && cfg.tavikStepZeroProbes && neighbours.tavik !== undefined,
-  })
+  const text = buildLocalSystemPrompt({ ...promptOptions(harness, turn), landmarkSection, multiRepoSection })
   // Otherwise the first message after a change tells it.
   return cfg.prefixFreeze ? text : `${text}\n\nTimezone: ${resolveTimeZone(host.getTimezone())}`
 }
+
+/** The same without what lies in the folder. */
+export const localRules = (harness: HarnessPluginContext, turn: PrefixRequest): string =>
+  buildLocalSystemPrompt(promptOptions(harness, turn))
+
+const promptOptions = (
+  { cfg, neighbours }: HarnessPluginContext,
+  { canOnlyTalk, contextTokens, cwd, model }: PrefixRequest,
+): LocalPromptOptions => ({
+  cwd,
+  canOnlyTalk,
+  contextTokens,
+  modelIdentity: modelDisplayLabel(model.providerID, model.id),
+  hasBriefing: model.providerID === agentTavikProvider && cfg.tavikStepZeroProbes && neighbours.tavik !== undefined,
+})
 
 export const landmarksOf = ({ cfg, neighbours, options }: HarnessPluginContext, cwd: string): Promise<string> => {
   const index = cfg.workspaceIndex ? neighbours.workspaceIndex : undefined
@@ -80,7 +91,7 @@ export const landmarksOf = ({ cfg, neighbours, options }: HarnessPluginContext, 
 export const repositoriesOf = ({ cfg }: HarnessPluginContext, cwd: string): Promise<string> =>
   cfg.multiRepoDiscovery ? buildWorkspaceRepositoriesSection(cwd) : Promise.resolve('')
 
-interface ToolRequest extends Pick<PrefixRequest, 'model' | 'contextTokens'> {
+interface ToolRequest extends Pick<PrefixRequest, 'canOnlyTalk' | 'model' | 'contextTokens'> {
   readonly role: string
   readonly sessionID: string
 }
@@ -88,11 +99,12 @@ interface ToolRequest extends Pick<PrefixRequest, 'model' | 'contextTokens'> {
 /** The tools of a turn, for whatever model. */
 export async function toolsOfTurn(
   harness: HarnessPluginContext,
-  { contextTokens, model, role, sessionID }: ToolRequest,
+  { canOnlyTalk, contextTokens, model, role, sessionID }: ToolRequest,
   offered: OfferedTools,
   known: readonly RegisteredTool[],
   hasDelegates = (harness.neighbours.enabledDelegates?.(sessionID) ?? []).length > 0,
 ): Promise<ChosenTools> {
+  if (canOnlyTalk) return { tools: {} }
   const { cfg, neighbours } = harness
   const choice: ToolChoice = {
     contextTokens,

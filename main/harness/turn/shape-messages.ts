@@ -1,5 +1,4 @@
 import type { EngineSessionMessage, ModelMessage, SessionHooks } from '#platform/engine/index.ts'
-import { compactAhead } from '../compaction/prepared-summary.ts'
 import type { HarnessPluginContext } from '../context.ts'
 import { messageText } from '../core/messages.ts'
 import { buildContextDeltas } from '../prompt/context-deltas.ts'
@@ -12,6 +11,7 @@ import { type ForkContext, withParentMessages } from './fork-context.ts'
 import { measurePrompt, reportRequest } from './measure-request.ts'
 import { addNote, repeatNotes } from './notes.ts'
 import { sizeOf } from './offered-tools.ts'
+import { compactAhead } from './prepared-summary.ts'
 import { tellWhatHappened } from './reminders.ts'
 import { cutIndex, summarizeBeginning } from './summarize-beginning.ts'
 import { openingOf, type Surroundings } from './surroundings.ts'
@@ -102,6 +102,9 @@ function tellNews(
   { now }: Surroundings,
 ): void {
   const state = sessionState(sessionID)
+  const memory = turnMemory.of(sessionID)
+  addNote(state, messages, memory.repositoryNews)
+  memory.repositoryNews = ''
   const before = state.lastEmittedContextState
   const news = before ? buildContextDeltas(before, now) : ''
   state.lastEmittedContextState = now

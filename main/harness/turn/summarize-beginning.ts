@@ -1,10 +1,10 @@
 import type { ModelMessage } from '#platform/engine/index.ts'
 import { buildCompactionSummary } from '../compaction/compaction-summary.ts'
-import { summaryInput } from '../compaction/summary-input.ts'
 import type { HarnessPluginContext } from '../context.ts'
 import { isCheckpoint } from '../core/checkpoint.ts'
 import { messageText, toPlainConversationMessages } from '../core/messages.ts'
 import type { SentMessages } from './cut-over.ts'
+import { summaryInput } from './summary-input.ts'
 import type { TurnRequest } from './turn-request.ts'
 
 const keptMessages = 3

@@ -71,7 +71,7 @@ export async function openTavikTurn(
 /** Looks around before the first step. It is tried once. */
 async function brief(
   harness: HarnessPluginContext,
-  { contextTokens, cwd, sessionID }: TurnRequest,
+  { canOnlyTalk, contextTokens, cwd, sessionID }: TurnRequest,
   tavik: AgentTavik,
   runtime: SymbolicLedgerRuntime,
   prompt: string,
@@ -82,7 +82,8 @@ async function brief(
     const late = AbortSignal.timeout(stepZeroLimitMs)
     const tooLate = new Promise<never>((_, reject) => late.addEventListener('abort', () => reject(late.reason)))
     // A quarter of the window, at four bytes a token.
-    return Promise.race([tavik.runStepZeroJudgment({ rootCwd: cwd, prompt, maxBytes: contextTokens }), tooLate])
+    const request = { rootCwd: cwd, prompt, maxBytes: contextTokens, canEdit: !canOnlyTalk }
+    return Promise.race([tavik.runStepZeroJudgment(request), tooLate])
   })
   runtime.stepZeroBriefing = ''
   if (!judgment) return

@@ -31,6 +31,10 @@ export const turnMemory = sessionState(() => ({
   /** The turn goes on after a person's words have cut its request off. */
   isSteered: false,
   frozen: null as FrozenOpening | null,
+  /** Digest of what was kept of the prompt last. */
+  keptPrompt: '',
+  /** What the chat hasn't been told yet of its repository. */
+  repositoryNews: '',
   /** How the conversation begins since the engine has last compacted it. */
   opening: undefined as Opening | undefined,
   /** What the model reaches through the gateway. */

@@ -16,14 +16,20 @@ export interface TurnRequest {
   readonly isSpecialist: boolean
   /** The model is on the person's own computer. */
   readonly isLocal: boolean
+  /** The model was never taught to use tools. */
+  readonly canOnlyTalk: boolean
   /** A change of it changes the system text. */
   readonly contextTier: string
 }
 
+/** Whether a prompt of this tier was written for a model without tools. */
+export const isForTalking = (contextTier = ''): boolean => contextTier.startsWith(talkTier)
+const talkTier = 'quorlix:talk:'
+
 const auxiliaryRoles: readonly string[] = ['explore', 'past_chat', 'title', 'compaction', 'summary']
 const specialistRoles: readonly string[] = ['explore', 'past_chat', 'verify', 'coordinator']
 
-export function describeRequest(event: SessionHooks['context'], cwd: string): TurnRequest {
+export function describeRequest(event: SessionHooks['context'], cwd: string, canOnlyTalk: boolean): TurnRequest {
   const { agent, contextTokens, model, sessionID } = event
   const role = agent.trim().toLowerCase() || 'build'
   const isLocal = isLocalProvider(model.providerID)
@@ -35,8 +41,9 @@ export function describeRequest(event: SessionHooks['context'], cwd: string): Tu
     contextTokens,
     role,
     isLocal,
+    canOnlyTalk,
     isAuxiliary: auxiliaryRoles.includes(role),
     isSpecialist: specialistRoles.includes(role),
-    contextTier: isLocal ? `quorlix:${tier}` : 'cloud',
+    contextTier: isLocal ? `${canOnlyTalk ? talkTier : 'quorlix:'}${tier}` : 'cloud',
   }
 }

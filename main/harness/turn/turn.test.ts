@@ -23,6 +23,21 @@ test('a server that reads ahead reads exactly what the first request begins with
   expect(JSON.stringify(model.requests[0]!.body.tools)).toBe(JSON.stringify(ahead.tools))
 })
 
+test('a model that can only talk gets no tools, and knows that it has none as soon as that is known', async () => {
+  let canOnlyTalk = false
+  const { ask, model, sent } = await startLocalHarness({
+    answers: [['Hello.'], ["I can't."]],
+    host: { canOnlyTalk: () => canOnlyTalk },
+  })
+  await ask('Hi.')
+  canOnlyTalk = true // before its server has run, nobody knows
+  await ask('Mend a.ts.')
+  expect(model.requests.map(({ body }) => body.tools === undefined)).toEqual([false, true])
+  const [before, now] = sent().map(([system]) => system.content)
+  expect([before, now]).toEqual([expect.stringContaining('`read`'), expect.stringContaining('You have no tools')])
+  expect(now).not.toContain('`read`')
+})
+
 test('what changes is told below, and every request goes on from the one before', async () => {
   let pinned = 'Write British English.'
   const { ask, harness, sent } = await startLocalHarness({
@@ -118,9 +133,9 @@ test('a turn counts its steps and what it has done from its beginning, also when
   await ask('Is it there?')
   expect(state).toMatchObject({ turnStepCount: 0, faithRetries: 0 })
   expect(state.receipts.gitPush).toBeUndefined()
-  Object.assign(state, { turnStepCount: 5, receipts: { ...state.receipts, gitPush: 'passed' } })
+  Object.assign(state, { turnStepCount: 5, idleCalls: 8, receipts: { ...state.receipts, gitPush: 'passed' } })
   await ask('Quickly!')
-  expect(state).toMatchObject({ turnStepCount: 5, receipts: { gitPush: 'passed' } })
+  expect(state).toMatchObject({ turnStepCount: 5, idleCalls: 0, receipts: { gitPush: 'passed' } })
   // Something that ran in the background wakes it.
   await Effect.runPromise(engine.sessions.synthetic({ sessionID, text: '<background-result>', resume: true }))
   await wait()
@@ -227,4 +242,16 @@ test.each([
   if (next.length === 0) return
   await ask('Go on.')
   expect(model.requests.at(-1)?.body.tools).toBeDefined()
+})
+
+test.each([
+  ['reads the same', { call: 'read', input: { path: 'a.txt' } }],
+  ['fails in the same way', { call: 'edit', input: { path: 'a.txt', oldString: 'b', newString: 'c' } }],
+])('a small model that %s for ever is asked for its answer, then stopped', async (_, call) => {
+  const { ask, folder, model } = await startLocalHarness({ answers: Array.from({ length: 50 }, () => [call]) })
+  await writeFile(path.join(folder, 'a.txt'), 'a')
+  await ask('Look around.')
+  const withoutTools = model.requests.filter(({ body }) => !body.tools)
+  expect(withoutTools).toHaveLength(5)
+  expect(model.requests.length).toBeLessThan(40)
 })

@@ -2,9 +2,9 @@ import { expect, test, vi } from 'vitest'
 import type { ModelMessage } from '#platform/engine/index.ts'
 import { messageText } from '../core/messages.ts'
 import { startTestHarness } from '../harness.fixture.ts'
-import { repeatCutover } from '../turn/cut-over.ts'
-import { turnMemory } from '../turn/turn-memory.ts'
+import { repeatCutover } from './cut-over.ts'
 import { compactAhead, type SummaryWriter } from './prepared-summary.ts'
+import { turnMemory } from './turn-memory.ts'
 
 const contextTokens = 100_000
 const conversation = (count: number): ModelMessage[] =>

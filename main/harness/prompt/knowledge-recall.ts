@@ -1,6 +1,7 @@
-import { readdir, readFile, stat } from 'node:fs/promises'
+import { readdir, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { slashed } from '#platform/engine/index.ts'
+import { readFoundFile } from '../../exec/workspace/found-file.ts'
 import { summaryHeadings } from '../core/checkpoint.ts'
 
 const mostSources = 64
@@ -27,6 +28,8 @@ export interface KnowledgeSource {
   readonly absPath: string
   /** From the folder. */
   readonly relPath: string
+  /** The project that has brought it along; undefined for what `VX_HANDOFF_PATHS` names. */
+  readonly inside: string | undefined
 }
 
 interface RecallHit extends KnowledgeSource {
@@ -51,7 +54,7 @@ export async function recallProjectKnowledge(
   if (!folder || room < smallestRoom || terms.length === 0) return ''
   const hits: RecallHit[] = []
   for (const source of await discoverKnowledgeSources(folder, environment)) {
-    const hit = bestPassage(source, await readDocument(source.absPath), terms)
+    const hit = bestPassage(source, await readDocument(source), terms)
     if (hit) hits.push(hit)
   }
   const best = hits.sort((a, b) => b.score - a.score)
@@ -79,14 +82,8 @@ const termsOf = (query: string): readonly string[] =>
     .filter((term) => term.length >= 3 && !stopWords.has(term))
     .slice(0, mostTerms)
 
-async function readDocument(file: string): Promise<string> {
-  try {
-    const { size } = await stat(file)
-    return size > largestDocument ? '' : await readFile(file, 'utf8')
-  } catch {
-    return ''
-  }
-}
+const readDocument = async ({ absPath, inside }: KnowledgeSource) =>
+  (await readFoundFile(absPath, { inside, most: largestDocument }))?.toString() ?? ''
 
 /** A word of the title or the name counts for every passage, so that the first one stands for the document. */
 function bestPassage(source: KnowledgeSource, text: string, terms: readonly string[]): RecallHit | undefined {
@@ -125,23 +122,23 @@ export async function discoverKnowledgeSources(
   environment: Environment = process.env,
 ): Promise<readonly KnowledgeSource[]> {
   const found = new Map<string, KnowledgeSource>()
-  const add = (kind: KnowledgeSource['kind'], absPath: string) => {
+  const add = (kind: KnowledgeSource['kind'], absPath: string, inside?: string) => {
     if (found.size >= mostSources || found.has(absPath)) return
-    found.set(absPath, { kind, absPath, relPath: slashed(path.relative(folder, absPath)) })
+    found.set(absPath, { kind, absPath, inside, relPath: slashed(path.relative(folder, absPath)) })
   }
-  const walk = async (kind: KnowledgeSource['kind'], at: string, depth = 0): Promise<void> => {
+  const walk = async (kind: KnowledgeSource['kind'], at: string, inside?: string, depth = 0): Promise<void> => {
     if (depth > deepestFolder || found.size >= mostSources) return
     const entries = await readdir(at, { withFileTypes: true }).catch(() => [])
     for (const entry of entries.sort((a, b) => (a.name < b.name ? -1 : 1))) {
       const place = path.join(at, entry.name)
-      if (entry.isFile() && /\.(md|txt|json)$/i.test(entry.name)) add(kind, place)
+      if (entry.isFile() && /\.(md|txt|json)$/i.test(entry.name)) add(kind, place, inside)
       if (!entry.isDirectory() || entry.name.startsWith('.')) continue
-      await walk(entry.name === 'handoffs' ? 'handoff' : kind, place, depth + 1)
+      await walk(entry.name === 'handoffs' ? 'handoff' : kind, place, inside, depth + 1)
     }
   }
-  await walk('handoff', path.join(folder, '.vantrel', 'handoffs'))
-  await walk('handoff', path.join(folder, '.library', 'handoffs'))
-  await walk('library', path.join(folder, '.library'))
+  await walk('handoff', path.join(folder, '.vantrel', 'handoffs'), folder)
+  await walk('handoff', path.join(folder, '.library', 'handoffs'), folder)
+  await walk('library', path.join(folder, '.library'), folder)
   for (const named of environment.VX_HANDOFF_PATHS?.split(path.delimiter) ?? []) {
     if (!named.trim()) continue
     const place = path.resolve(folder, named.trim())

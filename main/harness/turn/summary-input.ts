@@ -1,5 +1,5 @@
+import type { CompactionSummaryInput } from '../compaction/compaction-summary.ts'
 import type { HarnessPluginContext } from '../context.ts'
-import type { CompactionSummaryInput } from './compaction-summary.ts'
 
 /** What a summary of a session tells besides its messages. */
 export async function summaryInput(
