@@ -70,14 +70,9 @@ export function createShell(options: { name: string; entry: string; env?: NodeJS
     capabilities: {
       ...capabilities,
       titleBarStyle: false,
-      windowPosition: !isWayland(env, switches.get('ozone-platform')),
+      windowPosition: !browser.isOnWayland,
     },
   }
   ownProcess.created(shell)
   return shell
-}
-
-function isWayland(env: NodeJS.ProcessEnv, platform: string | undefined): boolean {
-  if (process.platform !== 'linux') return false
-  return platform ? platform === 'wayland' : env.XDG_SESSION_TYPE === 'wayland'
 }

@@ -11,6 +11,11 @@ export function readScreenAddress(given: object | null | undefined): ScreenAddre
   return Object.fromEntries(Object.entries(given ?? {}).filter(isKnown))
 }
 
+/** Whether programs show their windows by Wayland there. Where X is there as well, the kind of session decides. */
+export function isOnWayland({ DISPLAY, WAYLAND_DISPLAY, XDG_SESSION_TYPE }: NodeJS.ProcessEnv): boolean {
+  return process.platform === 'linux' && !!WAYLAND_DISPLAY && (!DISPLAY || XDG_SESSION_TYPE === 'wayland')
+}
+
 /** What this process starts from now on appears there. Tells whether that is another screen than before. */
 export function goToScreen(address: ScreenAddress, env: NodeJS.ProcessEnv): boolean {
   const { DISPLAY, WAYLAND_DISPLAY } = address

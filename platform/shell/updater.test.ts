@@ -1,6 +1,15 @@
 import { execFileSync } from 'node:child_process'
 import { createHash, generateKeyPairSync, sign } from 'node:crypto'
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -56,11 +65,11 @@ function publish(version: string, change: Partial<PublishedRelease> = {}) {
 }
 
 /** Checks once and gives everything that the updater reported until it had nothing more to do. */
-async function checkOnce() {
+async function checkOnce(launcher = join(folder, 'vantrel')) {
   const app = new Events<{ 'will-quit': [] }>()
   const updater = createUpdater(
     { version: '1.0.0-rc9', resourcesPath: resources, quit() {}, on: app.on.bind(app) as never },
-    { VX_LAUNCHER: join(folder, 'vantrel') },
+    { VX_LAUNCHER: launcher },
   )
   const report: string[] = []
   const ended = new Promise<void>((done) => {
@@ -104,6 +113,15 @@ test('what a feed says counts only with the signature of the maker, and no versi
   }
   publish('current')
   await expect(checkOnce()).rejects.toThrow('impossible version')
+})
+
+test('who may not write the folder hears who has to update', async () => {
+  publish('1.0.0')
+  const closed = join(folder, 'closed')
+  mkdirSync(closed)
+  symlinkSync('/sys', join(closed, 'versions')) // there not even root can make a folder
+  const checked = checkOnce(join(closed, 'vantrel'))
+  await expect(checked).rejects.toThrow('Version 1.0.0 is out. Whoever has installed Vantrel here has to update it.')
 })
 
 test('an older release is none, an impossible version and a missing feed are failures', async () => {

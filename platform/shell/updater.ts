@@ -1,7 +1,7 @@
 import { execFile, spawn } from 'node:child_process'
 import { createHash, createPublicKey, verify } from 'node:crypto'
 import { createWriteStream, existsSync, renameSync, writeFileSync } from 'node:fs'
-import { mkdir, readdir, readFile, rename, rm, stat } from 'node:fs/promises'
+import { mkdir, mkdtemp, readdir, readFile, rename, rm, rmdir, stat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
@@ -89,7 +89,10 @@ export function createUpdater(
   return {
     on: events.on.bind(events),
 
-    /** Fails when the feed can't be asked. What goes wrong after that, while downloading, is an `error` event. */
+    /**
+     * Fails when the feed can't be asked, or when somebody else has to install what is new. What goes wrong after that,
+     * while downloading, is an `error` event.
+     */
     async check() {
       events.emit('checking')
       const source = launcher ? await readSource(app.resourcesPath) : null
@@ -98,6 +101,9 @@ export function createUpdater(
       const release = await fetchRelease(address)
       checkRelease(release, source)
       if (!isNewer(release.version, app.version)) return events.emit('not-available', release.version)
+      if (!(await isWritable(versions))) {
+        throw new Error(`Version ${release.version} is out. Whoever has installed Vantrel here has to update it.`)
+      }
       events.emit('available', release.version)
       void install(release, address)
     },
@@ -132,6 +138,16 @@ function checkRelease(release: PublishedRelease, source: UpdateSource): void {
   }
   // The version becomes the name of a folder, beside the file `current`.
   if (!/^\d[\w.-]*$/.test(release.version)) throw new Error(`The feed names an impossible version: ${release.version}`)
+}
+
+/** Tries it: Windows says of every folder that one may write there. */
+async function isWritable(folder: string): Promise<boolean> {
+  try {
+    await rmdir(await mkdtemp(join(folder, 'trial-')))
+    return true
+  } catch (error) {
+    return !['EACCES', 'EPERM', 'EROFS'].includes((error as NodeJS.ErrnoException).code ?? '')
+  }
 }
 
 async function downloadAndUnpack(url: URL, release: PublishedRelease, folder: string): Promise<void> {

@@ -12,6 +12,11 @@ export interface FileHashes {
   readonly pieceHashes: Buffer
 }
 
+interface RememberedHashes extends FileHashes {
+  /** The file was found to have other bytes, though nobody has saved it since. */
+  readonly isDamaged: boolean
+}
+
 export interface HashingOptions {
   readonly pieceLength?: number
   readonly signal?: AbortSignal
@@ -82,46 +87,49 @@ export class HashStore {
   /** Reads the file only when it has changed since the last time. */
   async hashesOf(path: string, options: Omit<HashingOptions, 'pieceLength'> = {}): Promise<FileHashes> {
     const known = await this.#recall(path)
-    if (known) return known
-    const hashes = await hashFile(path, options)
-    await this.#remember(path, hashes).catch(({ message }: Error) => {
-      console.error(`The hashes of ${path} can't be kept for the next time: ${message}`)
-    })
-    return hashes
+    if (known?.isDamaged) throw damaged()
+    return known ?? this.readAgain(path, options)
   }
 
-  /** The next one who asks gets them from the file itself. */
-  forget(path: string): Promise<void> {
-    return rm(this.#recordOf(path), { force: true })
+  /** Reads the file, whatever is remembered of it. Fails when it isn't what it was and nobody has saved it since. */
+  async readAgain(path: string, options: Omit<HashingOptions, 'pieceLength'> = {}): Promise<FileHashes> {
+    const hashes = await hashFile(path, options)
+    const known = await this.#recall(path)
+    const isDamaged = known !== undefined && !known.pieceHashes.equals(hashes.pieceHashes)
+    await this.#remember(path, { ...(isDamaged ? known : hashes), isDamaged }).catch(({ message }: Error) => {
+      console.error(`The hashes of ${path} can't be kept for the next time: ${message}`)
+    })
+    if (isDamaged) throw damaged()
+    return hashes
   }
 
   #recordOf(path: string): string {
     return join(this.#folder, `${sha256(Buffer.from(path)).toString('hex').slice(0, 32)}.json`)
   }
 
-  async #recall(path: string): Promise<FileHashes | undefined> {
+  async #recall(path: string): Promise<RememberedHashes | undefined> {
     const { size, mtimeMs } = await stat(path)
     try {
       const record = JSON.parse(await readFile(this.#recordOf(path), 'utf8'))
-      const { bytes, modifiedMs, pieceHashes } = record
+      const { bytes, modifiedMs, pieceHashes, isDamaged = false } = record
       if (bytes !== size || modifiedMs !== mtimeMs) return
-      return withRoot({
-        bytes,
-        modifiedMs,
-        pieceLength: pieceLengthFor(bytes),
-        pieceHashes: Buffer.from(pieceHashes, 'base64'),
-      })
+      const pieceLength = pieceLengthFor(bytes)
+      return {
+        ...withRoot({ bytes, modifiedMs, pieceLength, pieceHashes: Buffer.from(pieceHashes, 'base64') }),
+        isDamaged,
+      }
     } catch {
       // Not there, or damaged: both mean that the file has to be read.
       return
     }
   }
 
-  async #remember(path: string, { bytes, modifiedMs, pieceHashes }: FileHashes) {
+  async #remember(path: string, { bytes, modifiedMs, pieceHashes, isDamaged }: RememberedHashes) {
     await mkdir(this.#folder, { recursive: true, mode: 0o700 })
     const record = this.#recordOf(path)
     const draft = `${record}.${process.pid}.tmp`
-    await writeFile(draft, JSON.stringify({ path, bytes, modifiedMs, pieceHashes: pieceHashes.toString('base64') }))
+    const text = { path, bytes, modifiedMs, pieceHashes: pieceHashes.toString('base64'), isDamaged }
+    await writeFile(draft, JSON.stringify(text))
     await rename(draft, record)
     await this.#dropOldest()
   }
@@ -134,6 +142,8 @@ export class HashStore {
     for (const { name } of oldest) await rm(join(this.#folder, name), { force: true })
   }
 }
+
+const damaged = () => new Error("The file is damaged: it isn't what it was.")
 
 /** Twice as many files as the program shares at most. */
 const MOST_RECORDS = 200

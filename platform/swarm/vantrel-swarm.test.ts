@@ -70,7 +70,7 @@ test.each([
   expect(await startHelper(args, env).ended).toEqual({ code: 1, records: [], error })
 })
 
-test('a file is read again only when it has changed, or when somebody asks', async () => {
+test('a damaged file is noticed when somebody asks, and from then on not shared', async () => {
   const time = new Date('2026-01-01')
   await utimes(model, time, time)
   const first = startHelper(['seed', '--control-stdin'], env)
@@ -85,12 +85,18 @@ test('a file is read again only when it has changed, or when somebody asks', asy
   second.say(`ADD ${model}`)
   expect(await second.record(({ event }) => event === 'added')).toMatchObject({ btmh: added.btmh, activeTorrents: 0 })
   second.say(`VERIFY ${added.btmh}`)
-  await second.record(({ event }) => event === 'verified')
-  second.say('RESUME')
-  second.say('STATUS')
-  const { torrents } = await second.record(({ activeTorrents }) => activeTorrents === 1)
-  expect(torrents[0].btmh).not.toBe(added.btmh)
+  const isDamaged = ({ torrents = [{ error: '' }] }) => torrents[0]!.error.includes('damaged')
+  expect(await second.record(isDamaged)).toMatchObject({ activeTorrents: 0, torrents: [{ state: 'error' }] })
   await second.quit()
+
+  const third = startHelper(['seed', '--control-stdin'], env)
+  third.say(`ADD ${model}`)
+  await third.record(isDamaged)
+  // Whoever saves a file anew means it.
+  await utimes(model, time, new Date('2026-01-02'))
+  third.say(`ADD ${model}`)
+  expect((await third.record(({ event }) => event === 'added')).btmh).not.toBe(added.btmh)
+  await third.quit()
 })
 
 test('a file is shared also when its hashes can not be kept for the next run', async () => {

@@ -42,8 +42,44 @@ test('a download goes on where it was left, whatever happens to the connection',
   })
   expect(code).toBe(0)
   expect(file?.equals(bytes)).toBe(true)
-  expect(requests.map(({ start }) => start)).toEqual([500_000, 1_200_000, 1_200_000])
+  // The end of what is here comes again, to compare it.
+  const first = 500_000 - 65_536
+  const begun = requests.map(({ start }) => start)
+  expect(begun).toEqual([first, begun[1], begun[1]])
+  // Of what was on its way when the connection broke, some may be lost.
+  expect(begun[1]).toBeGreaterThanOrEqual(first)
   expect(records.at(-1)).toMatchObject({ phase: 'downloaded', downloadedBytes: 2_000_000, source: 'huggingface' })
+})
+
+test('another file in its place is fetched from its beginning, but no error page', async () => {
+  const there = randomBytes(500_000)
+  expect((await fetchModel('replaced.bin', { there })).file?.equals(bytes)).toBe(true)
+  for (const length of [490_000, 100_000]) {
+    const shorter = bytes.subarray(0, length)
+    const { file } = await fetchModel('shorter.bin', { there, host: { files: { '/model.bin': shorter } } })
+    expect(file?.equals(shorter)).toBe(true)
+  }
+  const page = { files: { '/model.bin': Buffer.from('Log in first.') }, mishap: () => ({ ignoresRange: true }) }
+  const refused = await fetchModel('kept.bin', { there, host: page })
+  expect(refused).toMatchObject({ code: 1, error: expect.stringContaining('less than what is already here') })
+  expect(refused.file?.equals(there)).toBe(true)
+})
+
+test('a file that was replaced during a pause comes whole', async () => {
+  const files = { '/model.bin': randomBytes(3_000_000) }
+  const host = await startFilesPeer({ files })
+  const out = join(folder, 'replaced-in-pause.bin')
+  const flags = ['--final', '--control-stdin', '--max-download-bps', '400000']
+  const helper = startHelper(['fetch', '--url', `${host.url}/model.bin`, '--out', out, ...flags])
+  await helper.record(({ downloadedBytes }) => downloadedBytes > 0)
+  helper.say('PAUSE')
+  await helper.record(({ paused }) => paused)
+  files['/model.bin'] = bytes
+  helper.say('DL_LIMIT -1')
+  helper.say('RESUME')
+  expect(await helper.ended).toMatchObject({ code: 0, error: '' })
+  await host.close()
+  expect((await readFile(out)).equals(bytes)).toBe(true)
 })
 
 test('a server that knows no ranges gives the whole file again', async () => {
@@ -128,6 +164,6 @@ test('a download can be slowed down, paused and ended', async () => {
   next.say('DL_LIMIT -1')
   expect((await next.ended).code).toBe(0)
   expect((await readFile(out)).equals(bytes)).toBe(true)
-  expect(host.requests.at(-1)!.start).toBeGreaterThanOrEqual(downloadedBytes)
+  expect(host.requests.at(-1)!.start).toBeGreaterThanOrEqual(downloadedBytes - 65_536)
   await host.close()
 })

@@ -27,7 +27,13 @@ export interface TransferOptions extends FetchSettings {
   readonly cacheDir: string
 }
 
-type TransferEvents = { progress: []; 'status-change': []; 'companion-change': [] }
+type TransferEvents = {
+  progress: []
+  'status-change': []
+  'companion-change': []
+  /** A check has found a file that isn't what it should be. */
+  damaged: [file: string]
+}
 
 export type ModelDownloadProgress = Omit<LocalModelDownloadView, 'active' | 'pct' | 'variantId' | 'phase'> & {
   readonly variantId: string
@@ -248,9 +254,15 @@ export class StoreTransfers extends TypedEventEmitter<TransferEvents> {
       throw new ModelVerificationError({ variantId: model.id, filePath: path, message })
     }
     return this.#run(model, 'check', async (work) => {
-      const digests: string[] = []
-      for (const [index, file] of model.files.entries()) digests.push(await this.#check(work, index, file.path))
-      return writeVerifiedManifest(model, digests)
+      try {
+        const digests: string[] = []
+        for (const [index, file] of model.files.entries()) digests.push(await this.#check(work, index, file.path))
+        refuseDamaged(model, digests)
+        return await writeVerifiedManifest(model, digests)
+      } catch (error) {
+        if (error instanceof ModelVerificationError && error.filePath) this.emit('damaged', error.filePath)
+        throw error
+      }
     })
   }
 
@@ -393,6 +405,20 @@ export class StoreTransfers extends TypedEventEmitter<TransferEvents> {
 
   #hasChanged({ variant }: StoredModel) {
     this.emit(variant ? 'status-change' : 'companion-change')
+  }
+}
+
+/** Whoever saves a file anew means it. Where it looks untouched, other bytes than before are a fault of the disk. */
+function refuseDamaged(model: StoredModel, digests: readonly string[]) {
+  const noted = readVerifiedManifest(model)
+  if (!noted) return
+  const checked = noted.shards ?? [{ fileName: noted.source_name ?? noted.weights, sha256: noted.sha256 }]
+  for (const [index, { fileName, sha256: expectedSha256 }] of checked.entries()) {
+    const actualSha256 = digests[index]
+    if (actualSha256 === expectedSha256) continue
+    const message = `${fileName} is damaged: it isn't what it was. Import or download it again.`
+    const filePath = model.files[index]!.path
+    throw new ModelVerificationError({ variantId: model.id, filePath, expectedSha256, actualSha256, message })
   }
 }
 

@@ -18,8 +18,8 @@ export class Speed {
   /** Null when the last look was less than `intervalMs` ago. */
   look(bytes: number, intervalMs: number): number | null {
     const elapsedMs = performance.now() - this.#last.at
-    if (elapsedMs < Math.max(1, intervalMs)) return null
-    const newest = ((bytes - this.#last.bytes) * 1000) / elapsedMs
+    if (elapsedMs < intervalMs) return null
+    const newest = ((bytes - this.#last.bytes) * 1000) / Math.max(1, elapsedMs)
     const before = this.#bytesPerSec ?? newest
     this.#bytesPerSec = NEWEST_SHARE * newest + (1 - NEWEST_SHARE) * before
     this.#last = { at: performance.now(), bytes }

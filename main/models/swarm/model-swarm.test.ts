@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, readFile, rm, stat, symlink, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, readFile, rm, stat, symlink, utimes, writeFile } from 'node:fs/promises'
 import { createConnection } from 'node:net'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
@@ -116,6 +116,29 @@ test("others get the catalogue's models and what the person has chosen, nothing 
   await writeModelFile(folder, { fileName: custom, answer: 'Only for me' })
   after.swarm.syncSwarmSeeds()
   await expect.poll(() => statesOf(after.status())).toMatchObject({ [custom]: 'unshared' })
+})
+
+test('a damaged model is found by a check, and no longer shared', async () => {
+  const { folder, homeDir, status, store, swarm } = await openLibrary()
+  const id = 'qwen4-35b-a3b-custom'
+  await store.transfers.importCustomModel(await writeModelFile(homeDir, { fileName: 'mine.gguf' }))
+  const model = path.join(folder, 'Custom-Qwen4-35B-A3B.gguf')
+  const time = new Date('2026-01-01')
+  await utimes(model, time, time)
+  await store.transfers.verifyVariant(id)
+  swarm.start()
+  await swarm.addFile(model)
+  await expect.poll(() => status().torrents).toMatchObject([{ state: 'seeding' }])
+
+  const bytes = await readFile(model)
+  bytes[bytes.length - 1]! ^= 1
+  await writeFile(model, bytes)
+  await utimes(model, time, time)
+  const message = "mine.gguf is damaged: it isn't what it was. Import or download it again."
+  for (const _ of ['at first', 'still']) await expect(store.transfers.verifyVariant(id)).rejects.toThrow(message)
+  await expect
+    .poll(() => status())
+    .toMatchObject({ activeTorrents: 0, torrents: [{ state: 'error', error: expect.stringContaining('damaged') }] })
 })
 
 test('what is paused stays so after a restart, until it may go on', async () => {

@@ -79,6 +79,8 @@ export class ModelSwarm extends TypedEventEmitter<{ change: [] }> {
     const { transfers } = this.#options.store
     transfers.on('status-change', () => this.syncSwarmSeeds())
     transfers.on('companion-change', () => this.syncSwarmSeeds())
+    // The helper then finds it damaged, too, and remembers that.
+    transfers.on('damaged', (file) => this.seeding.order('VERIFY', file))
     this.transfers.restore()
     this.syncSwarmSeeds()
   }

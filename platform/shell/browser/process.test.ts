@@ -1,7 +1,8 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, onTestFinished, test, vi } from 'vitest'
+import type { Switches } from './flags.ts'
 import { Browser } from './process.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'vantrel-browser-'))
@@ -24,9 +25,9 @@ function writeBrowser(name: string, answer: object, awaited = folder): string {
 
 const old = writeBrowser('old-browser', { error: { code: -32601, message: "This wasn't found" } })
 
-function browserAt(program: string) {
-  const env = { ...process.env, VX_BROWSER_PATH: program }
-  return new Browser({ env, userData: () => folder, switches: new Map(), prepare: () => Promise.resolve() })
+function browserAt(program: string, env: NodeJS.ProcessEnv = process.env, switches: Switches = new Map()) {
+  const prepare = () => Promise.resolve()
+  return new Browser({ env: { ...env, VX_BROWSER_PATH: program }, userData: () => folder, switches, prepare })
 }
 
 test.for([
@@ -45,6 +46,22 @@ test('a browser that tells why it ends is no missing one', async () => {
   exit 1`
   writeFileSync(program, script, { mode: 0o755 })
   await expect(browserAt(program).start()).rejects.toThrow(/ends as .* It says: Missing X server or \$DISPLAY$/)
+})
+
+const [x, wayland] = [{ DISPLAY: ':0' }, { WAYLAND_DISPLAY: 'wayland-0' }]
+test.for<[NodeJS.ProcessEnv, Record<string, string>, string[]]>([
+  [wayland, {}, ['--ozone-platform=wayland']],
+  [{ ...x, ...wayland, XDG_SESSION_TYPE: 'wayland' }, {}, ['--ozone-platform=wayland']],
+  [{ ...x, ...wayland }, {}, []],
+  [{ ...x, XDG_SESSION_TYPE: 'wayland' }, {}, []],
+  [wayland, { 'ozone-platform': 'x11' }, ['--ozone-platform=x11']],
+  [wayland, { headless: 'new' }, []],
+])('on the screen %j, with the switches %j, the browser is told %j', async ([env, switches, told]) => {
+  const program = join(folder, 'curious-browser')
+  writeFileSync(program, `#!/bin/sh\nprintf '%s\\n' "$@" > '${program}.arguments'; exit 1`, { mode: 0o755 })
+  await expect(browserAt(program, env, new Map(Object.entries(switches))).start()).rejects.toThrow('ends as soon as')
+  const given = readFileSync(`${program}.arguments`, 'utf8').split('\n')
+  expect(given.filter((argument) => argument.startsWith('--ozone'))).toEqual(told)
 })
 
 test('on a busy machine a browser has a minute to answer', async () => {

@@ -7,6 +7,7 @@ import type { Readable, Writable } from 'node:stream'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { CannotStart } from '../cannot-start.ts'
 import { Events } from '../emitter.ts'
+import { isOnWayland } from '../screen-address.ts'
 import { blackStart } from './black-start.ts'
 import { findBrowser } from './find.ts'
 import { commonFlags, type FirstWindow, firstWindowFlags, profileFolder, type Switches } from './flags.ts'
@@ -60,6 +61,13 @@ export class Browser extends Events<{ ended: [how: 'quit' | 'crashed'] }> {
 
   get isHeadless(): boolean {
     return this.#options.switches.has('headless')
+  }
+
+  /** Whether its windows stand on a Wayland desktop. The person may have named a platform. */
+  get isOnWayland(): boolean {
+    const { env, switches } = this.#options
+    const named = switches.get('ozone-platform') ?? switches.get('ozone-platform-hint') ?? 'auto'
+    return !this.isHeadless && (named === 'auto' ? isOnWayland(env) : named === 'wayland')
   }
 
   /** True from the moment it is started. */
@@ -180,7 +188,10 @@ export class Browser extends Events<{ ended: [how: 'quit' | 'crashed'] }> {
 
   /** In a process group of its own, so that Ctrl+C in a terminal reaches only the main process. */
   #spawn(flags: string[], errors: 'ignore' | 'pipe' = 'ignore'): ChildProcess {
-    return spawn(this.#program, [...commonFlags(this.#profile, this.#options.switches), ...flags], {
+    const { switches } = this.#options
+    // By itself it may look for an X server alone.
+    const platform = this.isOnWayland && !switches.has('ozone-platform') ? ['--ozone-platform=wayland'] : []
+    return spawn(this.#program, [...commonFlags(this.#profile, switches), ...platform, ...flags], {
       stdio: ['ignore', 'ignore', errors, 'pipe', 'pipe'],
       env: { ...this.#options.env, ...this.#looks },
       detached: process.platform !== 'win32',

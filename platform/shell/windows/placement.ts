@@ -20,11 +20,16 @@ interface Goal {
   asked: number
 }
 
-/** Where a window is and in which state. Wishes count at once; what the desktop made of them is learnt soon after. */
+/**
+ * Where a window is and in which state. Wishes count at once; what the desktop made of them is learnt soon after. A desktop
+ * may also set windows as tiles: then its word is the last.
+ */
 export class Placement {
   bounds: Rect
   state: WindowState = 'normal'
   readonly #minimum: { width: number; height: number }
+  /** Sizes below that from which a larger one was asked for. A tile has its old size back every time. */
+  readonly #outgrown = new Set<string>()
   readonly #emit: Events<PlacementEvents>['emit']
   /** What a minimised window or one in full screen goes back to. */
   #restingState: WindowState = 'normal'
@@ -34,6 +39,7 @@ export class Placement {
   /** What the window is on its way to. What it passes through meanwhile is of no interest. */
   #goal: Goal | null = null
   #soon: NodeJS.Timeout | undefined
+  #isOnWayland = false
 
   constructor(bounds: Rect, minimum: { width: number; height: number }, emit: Events<PlacementEvents>['emit']) {
     this.bounds = bounds
@@ -47,11 +53,13 @@ export class Placement {
   }
 
   /** Gives a new window of the browser this place. */
-  async attach(session: Session): Promise<void> {
+  async attach(session: Session, isOnWayland: boolean): Promise<void> {
+    this.#isOnWayland = isOnWayland
     const { windowId, bounds } = await session.send('Browser.getWindowForTarget', {})
     if (bounds.windowState === 'normal') {
       const place = toWindowBounds(this.normalBounds)
-      session.tell('Browser.setWindowBounds', { windowId, bounds: place })
+      // On Wayland it was opened in this size, and may have become a tile: of one that grows again a part can't be seen.
+      if (!isOnWayland) session.tell('Browser.setWindowBounds', { windowId, bounds: place })
       await enterState(session, windowId, this.state).catch(() => {}) // then it is asked again
       this.#goal ??= { wish: { windowState: this.state, ...(this.state === 'normal' && place) }, asked: 1 }
     }
@@ -130,14 +138,26 @@ export class Placement {
     const bounds = await this.#read()
     if (!bounds || this.#steps !== steps) return // whoever comes later looks again
     const goal = this.#goal
+    const isTooSmall = this.#isTooSmall(bounds)
+    const size = `${bounds.width} ${bounds.height}`
+    const isTile = isTooSmall && this.#outgrown.has(size)
+    if (isTooSmall) this.#outgrown.add(size)
     // The desktop restores a window in its own time, and may overrule what came before that.
-    if (goal && goal.asked < attempts && !includes(bounds, goal.wish)) return this.#pursue(goal)
+    if (goal && goal.asked < attempts && !isTile && !this.#isReached(goal, bounds)) return this.#pursue(goal)
     this.#goal = null
     this.#learn(bounds)
     this.#rest()
-    if (this.state !== 'normal') return
-    const { width, height } = this.bounds
-    if (width < this.#minimum.width || height < this.#minimum.height) this.moveTo({})
+    if (isTooSmall && !isTile) this.moveTo({})
+  }
+
+  #isTooSmall({ width = 0, height = 0, windowState }: WindowBounds): boolean {
+    const isBelow = width < this.#minimum.width || height < this.#minimum.height
+    return isBelow && windowState === 'normal' && !this.#isOnWayland
+  }
+
+  /** On Wayland the desktop's size counts, and its place is unknown. */
+  #isReached({ wish }: Goal, bounds: WindowBounds): boolean {
+    return this.#isOnWayland ? bounds.windowState === wish.windowState : includes(bounds, wish)
   }
 
   #rest(): void {

@@ -1,4 +1,5 @@
 import type { Session } from '../browser/pipe.ts'
+import type { Browser } from '../browser/process.ts'
 import { Events } from '../emitter.ts'
 import type { Ipc } from '../ipc.ts'
 import type { WindowReport } from '../page/functions.js'
@@ -18,24 +19,32 @@ export interface Target {
   isHeld: boolean
 }
 
+interface WindowSurroundings {
+  browser: Pick<Browser, 'isOnWayland'>
+  ipc: Ipc
+  worlds: Worlds
+}
+
 /** A window of the desktop. The browser has no events for it, so its page reports when something may have changed. */
 export class Window extends Events<WindowEvents> implements ShellWindow {
   readonly id: number
   readonly title: string
   readonly page: Page
   readonly #placement: Placement
+  readonly #browser: Pick<Browser, 'isOnWayland'>
   #target: Target | null = null
   #background: string
   #isFocused = false
   #isDestroyed = false
   #isClosing = false
 
-  constructor(id: number, options: WindowOptions, bounds: Rect, { ipc, worlds }: { ipc: Ipc; worlds: Worlds }) {
+  constructor(id: number, options: WindowOptions, bounds: Rect, { browser, ipc, worlds }: WindowSurroundings) {
     super()
     const { title, minWidth = 0, minHeight = 0, backgroundColor = '' } = options
     this.id = id
     this.title = title
     this.#background = backgroundColor
+    this.#browser = browser
     const emit = this.emit.bind(this) as Events<PlacementEvents>['emit']
     // A small display leaves less than what is good to work in.
     const minimum = { width: Math.min(minWidth, bounds.width), height: Math.min(minHeight, bounds.height) }
@@ -139,7 +148,7 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
     if (target.isHeld) await this.#release(target.session)
     if (this.#target !== target) return // closed meanwhile
     this.page.attach(target)
-    await this.#placement.attach(target.session)
+    await this.#placement.attach(target.session, this.#browser.isOnWayland)
     if (this.#isClosing) this.close()
   }
 

@@ -25,6 +25,8 @@ export interface TransferOptions {
 
 /** So much of a file without known pieces is read at a time. */
 const STREAM_BYTES = 262_144
+/** So much of what is here is fetched again before a download goes on, to see that it is still the same file. */
+const COMPARED_BYTES = 65_536
 
 /** Fetches one file from wherever it can be had. */
 export class Transfer {
@@ -157,25 +159,51 @@ export class Transfer {
     const { pace } = this.#options
     const { expectedBytes, lastByte } = this.request
     const end = (lastByte === undefined ? expectedBytes : lastByte + 1) || Number.POSITIVE_INFINITY
-    if (expectedBytes > 0 && part.length > expectedBytes) await part.cutTo(0)
+    if (expectedBytes > 0 && part.length > expectedBytes) await this.#beginAnew(part)
+    /** Ends with the next pause. After that the file may be another one again. */
+    let compared: AbortSignal | undefined
     while (part.length < end) {
       await pace.whileRunning(signal)
-      const wanted = Math.min(STREAM_BYTES, end - part.length)
       const { interruption } = pace
+      const ending = AbortSignal.any([signal, interruption])
       try {
-        const bytes = await web.read(part.length, wanted, AbortSignal.any([signal, interruption]))
-        if (lastByte === undefined && web.total !== undefined) {
-          if (expectedBytes === 0) this.totalBytes = web.total
-          else this.#checkLength(web.total)
+        if (interruption !== compared && part.length > 0) {
+          const isSame = await this.#isContinued(part, web, ending)
+          if (!isSame) await this.#beginAnew(part)
         }
+        compared = interruption
+        const wanted = Math.min(STREAM_BYTES, end - part.length)
+        const bytes = await web.read(part.length, wanted, ending)
+        this.#learnLength(web)
         await part.append(bytes)
         await this.#look(part, false)
         if (bytes.length < wanted) return
       } catch (error) {
-        if (error instanceof ShorterFileError && part.length > 0) await part.cutTo(0)
+        if (error instanceof ShorterFileError && part.length > 0) await this.#beginAnew(part)
         else if (signal.aborted || !interruption.aborted) throw error
       }
     }
+  }
+
+  async #isContinued(part: PartFile, web: WebFile, signal: AbortSignal): Promise<boolean> {
+    const last = Buffer.alloc(Math.min(COMPARED_BYTES, part.length))
+    await readFully(part, last, part.length - last.length)
+    const isSame = await web.continues(last, part.length, signal)
+    this.#learnLength(web)
+    return isSame
+  }
+
+  /** Fails for a file of another length than expected. */
+  #learnLength({ total }: WebFile) {
+    const { expectedBytes, lastByte } = this.request
+    if (lastByte !== undefined || total === undefined) return
+    if (expectedBytes === 0) this.totalBytes = total
+    else this.#checkLength(total)
+  }
+
+  async #beginAnew(part: PartFile) {
+    await part.cutTo(0)
+    if (this.headerGate === 'admitted') this.headerGate = 'pending'
   }
 
   async #fetchPieces(part: PartFile, web: WebFile | undefined, crowd: Crowd | undefined): Promise<void> {

@@ -36,8 +36,9 @@ export class WebFile {
   isPatient = true
   readonly #options: WebFileOptions
   #answer: Answer | undefined
-  /** Some servers always send the whole file. */
-  #knowsRanges = true
+  /** Some servers always send the whole file. Unknown until a part was asked for. */
+  #knowsRanges: boolean | undefined
+  #mayBeAnother = false
 
   /** Sent along. A redirect to another host leaves it out. */
   readonly #authorization: string | undefined
@@ -89,6 +90,18 @@ export class WebFile {
     return bytes.subarray(0, filled)
   }
 
+  /**
+   * Whether what ends with these bytes at `end` is the beginning of the file that is there now: it may have been replaced
+   * while nobody read it. Reading goes on behind them without a new request.
+   */
+  async continues(last: Buffer, end: number, signal: AbortSignal): Promise<boolean> {
+    this.close()
+    this.#mayBeAnother = true
+    const there = await this.read(end - last.length, last.length, signal)
+    if (there.length === last.length || this.#knowsRanges) return there.equals(last)
+    throw new WebFileError(`${hostOf(this.url)} sends less than what is already here, perhaps not the file.`)
+  }
+
   close(): void {
     this.#answer?.end.abort()
     this.#answer = undefined
@@ -97,7 +110,7 @@ export class WebFile {
   async #next(start: number, most: number, signal: AbortSignal): Promise<Buffer | undefined> {
     if (start === this.total) return
     const gap = start - (this.#answer?.position ?? Number.POSITIVE_INFINITY)
-    if (gap < 0 || (gap > SKIPPED_BYTES && this.#knowsRanges)) this.close()
+    if (gap < 0 || (gap > SKIPPED_BYTES && this.#knowsRanges !== false)) this.close()
     this.#answer ??= await this.#ask(start, signal)
     const answer = this.#answer
     if (!answer) return
@@ -129,6 +142,7 @@ export class WebFile {
     const { status, body } = response
     const range = /^bytes (\d+)-\d+\/(\d+)$/.exec(response.headers.get('content-range') ?? '')
     const host = hostOf(this.url)
+    if (start > 0 && [200, 206, 416].includes(status)) this.#knowsRanges = status !== 200
     if (status !== 200 && status !== 206) {
       end.abort()
       if (status === 416) {
@@ -144,7 +158,6 @@ export class WebFile {
     }
     const total = status === 206 ? range?.[2] : response.headers.get('content-length')
     if (total) this.#learnTotal(Number(total))
-    if (status === 200) this.#knowsRanges = start === 0
     if (!body) return
     const position = status === 206 ? Number(range?.[1] ?? start) : 0
     if (position > start) throw new WebFileError(`${host} sends another part of the file than asked.`)
@@ -152,10 +165,11 @@ export class WebFile {
   }
 
   #learnTotal(total: number) {
-    if (this.total !== undefined && this.total !== total) {
+    if (this.total !== undefined && this.total !== total && !this.#mayBeAnother) {
       throw new WebFileError(`The file at ${hostOf(this.url)} has changed while it was fetched.`)
     }
     this.total = total
+    this.#mayBeAnother = false
   }
 }
 

@@ -98,7 +98,7 @@ export class Seeder {
     this.#options.write({ event: isPaused ? 'paused_torrent' : 'resumed_torrent', key })
   }
 
-  /** Reads the file again, whatever is remembered of it. */
+  /** Reads the file again, whatever is remembered of it. A damaged one is no longer shared. */
   async verify(key: string): Promise<void> {
     const entry = this.#known(key)
     const shared = entry.shared
@@ -106,8 +106,7 @@ export class Seeder {
     if (!shared && !entry.error) return
     entry.shared = undefined
     await shared?.close()
-    await this.#options.store.forget(entry.path)
-    if (await this.#open(entry)) this.#options.write({ event: 'verified', key })
+    if (await this.#open(entry, 'readAgain')) this.#options.write({ event: 'verified', key })
   }
 
   reannounce(key?: string): void {
@@ -164,7 +163,7 @@ export class Seeder {
   }
 
   /** Works out what peers have to know of the file, and tells whether it is shared now. */
-  #open(entry: Entry): Promise<boolean> {
+  #open(entry: Entry, read: 'hashesOf' | 'readAgain' = 'hashesOf'): Promise<boolean> {
     const { store, network, uploads } = this.#options
     const opened = this.#checking.then(async () => {
       try {
@@ -173,7 +172,7 @@ export class Seeder {
           entry.checkedBytes += bytes.length
         }
         entry.checkedBytes = 0
-        const hashes = await store.hashesOf(entry.path, { signal: entry.end.signal, onBytes })
+        const hashes = await store[read](entry.path, { signal: entry.end.signal, onBytes })
         const onUpload = (bytes: number) => {
           this.#uploadedBytes += bytes
         }
