@@ -64,9 +64,10 @@ test('follow-ups are edited in place of the draft', () => {
   const props = { queuedTurns: [queued('a', 'One'), { ...queued('b', 'Two'), attachments: [image] }] }
   const editing = tell(
     written('Draft'),
-    [Msg.StartedEditingQueued({ id: 'a' }), Msg.StartedEditingLatestQueued()],
+    [Msg.StartedEditingQueued({ id: 'a' }), Msg.UpdatedPrompt({ value: 'One more' }), Msg.StartedEditingLatestQueued()],
     props,
   )
+  expect(editing.events.at(-1)).toMatchObject({ _tag: 'SavedQueuedEdit', id: 'a', prompt: 'One more', sendNow: false })
   expect(editing.model).toMatchObject({ prompt: 'Two', attachments: [image] })
   const again = tell(editing.model, [Msg.UpdatedPrompt({ value: 'Three' }), Msg.StartedEditingLatestQueued()], props)
   expect(again.model.prompt).toBe('Three')

@@ -29,6 +29,8 @@ export function decodeWorkerEvent(value: unknown): AgentWorkerEvent | null {
 const conversationId = trimmedTextOf
 const AS_TITLE = 60
 
+const ifTrue = (value: unknown) => value === true || undefined
+
 /** Questions have no line here: they come as events of the workspace too. */
 const readers: { readonly [K in Kind]?: (told: JsonRecord) => EventOf<K> | null } = {
   auth: recordReader<EventOf<'auth'>>({
@@ -40,7 +42,13 @@ const readers: { readonly [K in Kind]?: (told: JsonRecord) => EventOf<K> | null 
     hasEnded: maybeFlag,
   }),
   update: (told) => ({ kind: 'update', ...readUpdateState(told) }),
-  cwd: recordReader<EventOf<'cwd'>>({ kind: () => 'cwd', cwd: text(), recentCwds: list(textOf), conversationId }),
+  cwd: recordReader<EventOf<'cwd'>>({
+    kind: () => 'cwd',
+    cwd: text(),
+    recentCwds: list(textOf),
+    isChosen: ifTrue,
+    conversationId,
+  }),
   creditsRefresh: () => ({ kind: 'creditsRefresh' }),
   appVersion({ version }) {
     const label = trimmedTextOf(version)
@@ -130,6 +138,7 @@ const readers: { readonly [K in Kind]?: (told: JsonRecord) => EventOf<K> | null 
     text: text(),
     stats: (value) => decodeTurnStats(value) ?? undefined,
     turnId: trimmedTextOf,
+    isByProgram: ifTrue,
     conversationId,
   }),
 

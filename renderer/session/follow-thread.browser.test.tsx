@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { cdp } from 'vitest/browser'
 import { Port } from '#platform/page/index.ts'
 import { Stage, show } from '#platform/page/stage.fixture.tsx'
 import { FollowEnd, FollowThreadEnd, followThreadScroll } from './follow-thread.ts'
@@ -64,4 +65,63 @@ test('who opens something and closes it again is back at the end, unless they ha
   await expect.poll(() => list!.scrollTop).toBe(420)
   expect(await readStep()).toEqual([420, 520])
   expect(await readStep(50)).toEqual([50, 50])
+})
+
+const browser = cdp() as unknown as { send(method: string, params: object): Promise<unknown> }
+
+test('while an answer grows, a line of it can be dragged over, and a slow click hits', async () => {
+  const { element } = show(Stage, {
+    draw: () => (
+      <Port of={FollowThreadEnd}>
+        <div class="list" style="height: 100px; overflow: auto; line-height: 20px">
+          <div style="padding: 400px 0 30px">
+            <div class="words" style="white-space: pre">
+              One line
+            </div>
+            <button type="button">Open</button>
+            <div class="next" style="white-space: pre" />
+          </div>
+        </div>
+      </Port>
+    ),
+  })
+  const list = element.querySelector<HTMLElement>('.list')!
+  const [words, button, next] = ['.words', 'button', '.next'].map((selector) => list.querySelector(selector)!)
+  const isAtEnd = () => list.scrollHeight - list.scrollTop - list.clientHeight < 1
+  const grow = async (place = words!) => {
+    const text = place.firstChild ?? place.appendChild(new Text())
+    text.nodeValue += '\nand more'
+    await new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)))
+  }
+  const mouse = (type: string, target = words!, x = 0) => {
+    const { left, top } = target.getBoundingClientRect()
+    const buttons = type === 'mouseReleased' ? 0 : 1
+    return browser.send('Input.dispatchMouseEvent', {
+      type,
+      x: left + x,
+      y: top + 5,
+      button: 'left',
+      buttons,
+      clickCount: 1,
+    })
+  }
+  await expect.poll(isAtEnd).toBe(true)
+  const top = list.scrollTop
+  await mouse('mousePressed')
+  await grow()
+  await mouse('mouseMoved', words, 200)
+  await grow()
+  await mouse('mouseReleased', words, 200)
+  await grow()
+  expect([getSelection()!.toString(), list.scrollTop]).toEqual(['One line', top])
+  // Also with something selected, the end is the end.
+  list.scrollTop = list.scrollHeight
+  await expect.poll(() => grow().then(isAtEnd)).toBe(true)
+
+  const wasAtEnd = new Promise((resolve) => button!.addEventListener('click', () => resolve(isAtEnd())))
+  await mouse('mousePressed', button, 5)
+  await grow(next)
+  expect(isAtEnd()).toBe(false)
+  await mouse('mouseReleased', button, 5)
+  expect(await wasAtEnd).toBe(true)
 })

@@ -1,4 +1,5 @@
 import { port } from '#platform/page/index.ts'
+import { keepSelection } from './keep-selection.ts'
 
 /** So near to its end, a person still reads along. */
 const NEAR_END_PX = 48
@@ -13,7 +14,10 @@ export function followThreadScroll(): void {
   for (const toEnd of threads) toEnd()
 }
 
-/** Keeps the transcript at its end while it grows. Whoever has scrolled up stays there until `followThreadScroll` is called. */
+/**
+ * Keeps the transcript at its end while it grows. Whoever has scrolled up or selected something stays there until
+ * `followThreadScroll` is called.
+ */
 export const FollowThreadEnd = port('session/FollowThreadEnd', (element) => {
   const { toEnd, detach } = stayAtEnd(element)
   threads.add(toEnd)
@@ -37,7 +41,8 @@ function stayAtEnd(element: HTMLElement) {
   let clickedAt = Number.NEGATIVE_INFINITY
   const isNearEnd = () => element.scrollHeight - element.scrollTop - element.clientHeight < NEAR_END_PX
   const follow = () => {
-    if (stays === 'at the end') element.scrollTop = element.scrollHeight
+    // Nothing moves under a pressed pointer: a drag would select other lines, and a slow click miss.
+    if (stays === 'at the end' && !element.matches(':active')) element.scrollTop = element.scrollHeight
   }
   const followGrowth = () => {
     const { scrollHeight } = element
@@ -48,7 +53,13 @@ function stayAtEnd(element: HTMLElement) {
     if (!isClicked || isClosed) follow()
     else if (stays === 'at the end' && !isNearEnd()) stays = 'while it is open'
   }
+  const selection = keepSelection(element, () => {
+    stays = 'there'
+  })
+  /** Before the click opens anything, it catches up with what came while it was pressed. */
   const noteClick = () => {
+    selection.look()
+    follow()
     clickedAt = performance.now()
   }
   const toEnd = () => {
@@ -65,13 +76,14 @@ function stayAtEnd(element: HTMLElement) {
   growth.observe(element)
   if (element.firstElementChild) growth.observe(element.firstElementChild)
   element.addEventListener('scroll', readPosition, { passive: true })
-  element.addEventListener('click', noteClick)
+  element.addEventListener('click', noteClick, { capture: true })
   return {
     toEnd,
     detach() {
       growth.disconnect()
       element.removeEventListener('scroll', readPosition)
-      element.removeEventListener('click', noteClick)
+      element.removeEventListener('click', noteClick, { capture: true })
+      selection.detach()
     },
   }
 }

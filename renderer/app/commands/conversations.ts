@@ -96,7 +96,7 @@ export const conversationCommands = Layer.mergeAll(
     Effect.fnUntraced(function* ({ accountId, ownerId, id, ...change }) {
       const cloud = yield* CloudSync
       // Of a conversation here the host sees to that itself.
-      if (accountId && change.archived) postDesktopMessage({ method: 'interrupt', conversationId: id })
+      if (accountId && change.archived) postDesktopMessage({ method: 'interrupt', conversationId: id, isForGood: true })
       const { ok } = accountId ? { ok: true } : yield* askHost('ideUpdateLocalConversation', { id, ...change })
       const concerned = accountId || ownerId
       if (ok && concerned)

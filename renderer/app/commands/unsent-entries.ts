@@ -67,7 +67,7 @@ export const isSamePlace = (a: Unsent, b: Unsent) =>
   a.accountId === b.accountId && a.conversationId === b.conversationId && a.id === b.id
 
 export const hasSameText = (a: Unsent, b: Unsent) =>
-  a.text === b.text && a.state === b.state && a.begins === b.begins && hasSame(a.chips, b.chips)
+  a.text === b.text && a.state === b.state && a.begins === b.begins && a.cwd === b.cwd && hasSame(a.chips, b.chips)
 
 export const hasSameFiles = (a: Unsent, b: Unsent) =>
   hasSame(a.attachments, b.attachments) && hasSame(a.fileAttachments, b.fileAttachments) && a.editing === b.editing

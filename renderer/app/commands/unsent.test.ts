@@ -27,6 +27,14 @@ function open(cache: LocalCache) {
   return { records, take, textsOf }
 }
 
+test('the draft of a new chat goes along into another folder', async () => {
+  const { records, take } = open(new LocalCache())
+  const words = draft('', 'Tidy up', { cwd: '/api' })
+  for (const cwd of ['/api', '/shop']) await records.keep('1', [{ ...words, cwd }])
+  await records.keep('2', [])
+  expect((await take(''))[0]).toMatchObject({ text: 'Tidy up', cwd: '/shop' })
+})
+
 test('what was written in a chat is with one window at a time, and with the next once that has left it', async () => {
   const cache = new LocalCache()
   const [one, two] = [open(cache), open(cache)]

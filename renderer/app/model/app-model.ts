@@ -31,7 +31,10 @@ export interface AppModel
     ChatInfoFields {
   /** Where the person was when the page was loaded again, until that is shown. */
   placeBefore: Place | null
-  /** The folder that this start of the program has named, until the person speaks or goes elsewhere. Empty without one. */
+  /**
+   * The folder that the person has named for a new chat, at the start of the program or since, until they speak or go
+   * elsewhere. Empty without one.
+   */
   askedFolder: string
   activeView: 'chat' | 'swarm' | 'mesh'
   voiceCall: VoiceCall

@@ -20,6 +20,8 @@ export interface QueuedFollowUp {
   /** That was chosen when it was written. Another chat may have chosen a different one since. */
   model?: string
   createdAtMs: number
+  /** It isn't sent while the person corrects it, also if they look at another chat meanwhile. */
+  isEdited?: boolean
 }
 
 /** A prompt that the agent may not have got yet. */

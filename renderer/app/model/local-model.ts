@@ -1,5 +1,10 @@
-import type { LocalModelSnapshot, LocalModelVariantView, ModelServerState } from '#shared/contracts/local-model.ts'
-import { isZuzuravModelId } from '#shared/models/model-ids.ts'
+import type {
+  LocalModelSnapshot,
+  LocalModelVariantView,
+  ModelServerState,
+  Qwen4LocalView,
+} from '#shared/contracts/local-model.ts'
+import { isAgentTavikModelId, isQwen4ModelId, isZuzuravModelId } from '#shared/models/model-ids.ts'
 import type { AppModel } from './app-model.ts'
 
 /** The files and the server that a chosen model needs on this machine. */
@@ -28,6 +33,16 @@ export function localVariantInQuestion(
     supported: hardware.supported && variant?.supportedOnHardware !== false,
     server: needsQwen4 ? 'idle' : server.state,
   }
+}
+
+/** Agent Tavik thinks on another computer of the person's. No other model does. */
+export const isModelElsewhere = (snapshot: LocalModelSnapshot | null, chosen: string): boolean =>
+  isAgentTavikModelId(chosen) && snapshot?.qwen4?.isElsewhere === true
+
+/** What answers on this machine in the place of Qwen4, if that is what the chosen model needs. */
+export function modelHere(snapshot: LocalModelSnapshot | null, chosen: string): Qwen4LocalView | null {
+  const needsQwen4 = isQwen4ModelId(chosen) || isAgentTavikModelId(chosen)
+  return needsQwen4 && !isModelElsewhere(snapshot, chosen) ? (snapshot?.qwen4 ?? null) : null
 }
 
 /** Where the person has, or had, a server of their own for the model. When it is away, that is what they should hear of. */

@@ -99,7 +99,7 @@ const agentContextLimit = (localModel: LocalModelSnapshot | null, entry: ModelPi
 function agentTavikRow(entry: ModelPickerEntry, sources: RowSources): Row {
   const { localModel } = sources
   const qwen4 = localModel?.qwen4
-  const isElsewhere = isAnsweredElsewhere(sources)
+  const elsewhere = qwen4?.isElsewhere ? 'Another computer' : isAnsweredElsewhere(sources) && 'Your own server or key'
   const ownName = qwen4?.modelName === pickerModels.qwen4.name ? undefined : qwen4?.modelName
   const engine = qwen4?.installed ? (ownName ?? 'Quorlix Qwen4-35B-A3B') : 'Offline scaffold'
   return {
@@ -109,8 +109,8 @@ function agentTavikRow(entry: ModelPickerEntry, sources: RowSources): Row {
     providerName: 'Vantrel',
     ready: true,
     supportsImages: !qwen4?.installed || isQwen4VisionReady(localModel),
-    detailNote: `Local-first coding agent · ${isElsewhere ? 'Your own server or key' : `${engine} ($0.00)`}`,
-    ...(!isElsewhere && measured(localModel)),
+    detailNote: `Local-first coding agent · ${elsewhere || `${engine} ($0.00)`}`,
+    ...(!elsewhere && measured(localModel)),
     searchTokens: ['agent-tavik', 'agent tavik', 'tavik', 'qwen', 'qwen4', 'local', 'offline', 'vantrel', 'ping'],
   }
 }

@@ -35,7 +35,7 @@ export function showConversation(model: AppModel, { id, projectId }: Conversatio
   const shown = set(showChat(leaveConversation(model), page), {
     conversationId: id,
     chatGen: model.chatGen + 1,
-    askedFolder: '',
+    askedFolder: id ? '' : model.askedFolder,
     activeTurnId: thread?.activeTurnId ?? '',
     messages: thread?.messages ?? [],
     earlier: thread?.earlier ?? '',

@@ -35,6 +35,8 @@ export interface AppMessage {
   answerStart?: { items: number; text: string; heard: string }
   /** The person stopped the turn, or said something while it was being written. */
   stopped?: boolean
+  /** The program has answered a command: no agent has heard of it. */
+  isByProgram?: true
   /** The answer ends before the model was done: at its token limit, or where the provider has stepped in. */
   cutOff?: CutOff
   /**

@@ -34,6 +34,8 @@ const Unsent = Schema.Struct({
   ),
   /** For one that waits: the model that was chosen then. */
   model: Schema.optional(Schema.String),
+  /** For the draft of a new chat: where that is to work. */
+  cwd: Schema.optional(Schema.String),
   /** The chat that a first prompt begins. */
   begins: Schema.optional(Schema.String),
   createdAtMs: Schema.Number,
@@ -46,14 +48,16 @@ export const readUnsent = (stored: unknown): Unsent | null =>
 
 /** All that stands unsent in this window. */
 export function unsentIn(model: AppModel): readonly Unsent[] {
-  const { conversationId, draftRecord, found, queuedFollowUps, sentPrompts } = model
+  const { conversationId, cwd, draftRecord, found, queuedFollowUps, sentPrompts } = model
   const accountId = model.authAccountId || model.awaitedAccountId
   const draft = found ? joinOpenDrafts(found, draftIn(model)) : draftIn(model)
   const isWritten = draftRecord !== null && (draft.editing !== null || !isEmptyDraft(draft))
+  const place = { accountId, conversationId, ...(!conversationId && cwd && { cwd }) }
   return [
-    ...(isWritten ? [{ ...draftRecord, accountId, conversationId, state: 'draft' as const, ...fieldsOf(draft) }] : []),
+    ...(isWritten ? [{ ...draftRecord, ...place, state: 'draft' as const, ...fieldsOf(draft) }] : []),
     ...sentPrompts.map((prompt) => ({ ...prompt, accountId, state: 'sent' as const })),
-    ...queuedFollowUps.map((prompt) => ({ ...prompt, accountId, state: 'waiting' as const })),
+    // An edit that is forgotten must not hold up the rest for ever.
+    ...queuedFollowUps.map(({ isEdited: _, ...prompt }) => ({ ...prompt, accountId, state: 'waiting' as const })),
   ]
 }
 

@@ -13,7 +13,8 @@ test('a fork opens, unless the person has gone elsewhere or it has failed', () =
   expect(asked.asked).toEqual([['ForkSessionFromTurn', request]])
   expect(tell({ ...model, authAccountId: '' }, fork).asked).toEqual([])
   const known = { id: 'c', title: 'Roof', workspace: '', sourceDevice: '', updatedMs: 1 }
-  const messages = ['user', 'assistant', 'user', 'assistant'].map((role) => message(role, role as 'user', 'Hi'))
+  const [prompt, answer] = [message('a', 'user', 'Hi'), message('b', 'assistant', 'Done')]
+  const messages = [prompt, answer, prompt, answer, prompt, { ...answer, isByProgram: true as const }]
   expect(tell({ ...local, conversationId: 'c', conversations: [known], messages }, fork).asked).toEqual([
     ['ForkHere', { conversationId: 'c', forkId: 'id-1', title: 'Roof (fork)', promptsBelow: 1 }],
   ])
@@ -56,6 +57,27 @@ test('what a cloud has of a turn stays, and its files can be put back until some
   const hear = (on: AppModel, putBack: boolean) =>
     tell(on, AppMsg.WorkerEvent({ event: { ...told, putBack }, at: 1 })).model
   expect([hear(shown, false), hear(undone.model, true)]).toEqual([undone.model, shown])
+})
+
+test('of a command that the program has answered only its words go, and the agent’s work before it stays', () => {
+  const [prompt, answer] = [message('a', 'user', 'Hi'), message('b', 'assistant', 'Done')]
+  for (const account of [local, signedIn]) {
+    const asked = [
+      prompt,
+      answer,
+      message('c', 'user', '/infer nobody'),
+      message('d', 'assistant', '', { streaming: true }),
+    ]
+    const shown: AppModel = { ...account, conversationId: 'c', messages: asked, streaming: true }
+    const ended = { kind: 'ended', ending: 'error', text: 'Nobody is there.', isByProgram: true } as const
+    const told = tell(shown, AppMsg.WorkerEvent({ event: ended, at: 1 })).model
+    const undone = tell(told, AppMsg.RequestedUndoTurn())
+    expect(undone.model.messages.length).toBe(account === local ? 2 : 4)
+    expect(undone.asked).toMatchObject([
+      ['ReturnSubmittedDraft', { prompt: { prompt: '/infer nobody' } }],
+      ['FocusComposer', {}],
+    ])
+  }
 })
 
 test('what may be the person’s own goes back with a second press, but for the files that they keep', () => {

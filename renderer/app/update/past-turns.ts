@@ -6,9 +6,9 @@ import { ForkHere, ForkSessionFromTurn, PutBackTurn, UndoTurn, UndoUnclear } fro
 import { conversationDisplayTitle, isShownInCloud, upsertConversationSummary } from '../model/conversations.ts'
 import type { PastTurnMessages } from '../model/messages/past-turns.ts'
 import { showConversation } from '../model/show-conversation.ts'
-import { canPutBack } from '../model/transcript.ts'
+import { type AppMessage, canPutBack } from '../model/transcript.ts'
 import { readSentPrompt } from './compose-prompt.ts'
-import { followFiles, notUndone } from './events/follow-revert.ts'
+import { followFiles, nameByFirstPrompt, notUndone } from './events/follow-revert.ts'
 import { showToast } from './show-toast.ts'
 
 /** Going back: the last turn taken back and put back, and forks of a conversation. */
@@ -18,6 +18,7 @@ export const pastTurnHandlers: AppHandlers<PastTurnMessages> = {
     const prompt = messages.findLast(({ role }) => role === 'user')
     if (!prompt || streaming || submitting || loadingConversationId) return model
     const keepsWords = isShownInCloud(model)
+    if (messages.at(-1)?.isByProgram) return takeBackCommand(model, prompt)
     // What was undone before could no longer be put back.
     if (keepsWords && canPutBack(model)) return model
     // Until the conversation is loaded again. A second click would take back another turn.
@@ -32,10 +33,7 @@ export const pastTurnHandlers: AppHandlers<PastTurnMessages> = {
       const idle = set(told, { loadingConversationId: '' })
       return [followFiles(idle, { unclearFiles }), ...requests, FocusComposer({})]
     }
-    // Mostly somebody wants to say it better.
-    return model.draft.trim()
-      ? [told, ...requests]
-      : [told, ...requests, ReturnSubmittedDraft({ prompt: readSentPrompt(prompt) }), FocusComposer({})]
+    return [told, ...requests, ...sayAgain(model, prompt)]
   },
 
   KeptUnclearFile: (model, { path }) =>
@@ -84,6 +82,17 @@ export const pastTurnHandlers: AppHandlers<PastTurnMessages> = {
   },
 }
 
+/** Mostly somebody wants to say it better. */
+const sayAgain = ({ draft }: AppModel, prompt: AppMessage) =>
+  draft.trim() ? [] : [ReturnSubmittedDraft({ prompt: readSentPrompt(prompt) }), FocusComposer({})]
+
+/** What the agent has done before stays. A cloud that has the words would bring them again. */
+function takeBackCommand(model: AppModel, prompt: AppMessage): AppStep {
+  const messages = model.messages.slice(0, model.messages.indexOf(prompt))
+  const next = isShownInCloud(model) ? model : nameByFirstPrompt(set(model, { messages }), model.messages)
+  return [next, ...sayAgain(model, prompt)]
+}
+
 /** Where words don't stay, the conversation is loaded again. */
 function settleFiles(
   model: AppModel,
@@ -101,9 +110,11 @@ function forkHere(model: AppModel, replySeq: number, forkId: string): AppStep {
   const original = conversations.find(({ id }) => id === conversationId)
   if (!original || loadingConversationId) return [model]
   const title = `${conversationDisplayTitle(original)} (fork)`
-  const promptsBelow = messages.slice(replySeq).filter(({ role }) => role === 'user').length
+  const below = messages.slice(replySeq)
+  // The agent doesn't know of commands that the program has answered.
+  const prompts = below.filter(({ role }, index) => role === 'user' && !below[index + 1]?.isByProgram)
   return [
     set(model, { loadingConversationId: conversationId }),
-    ForkHere({ conversationId, forkId, title, promptsBelow }),
+    ForkHere({ conversationId, forkId, title, promptsBelow: prompts.length }),
   ]
 }

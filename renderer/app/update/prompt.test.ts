@@ -1,8 +1,11 @@
 import { expect, test } from 'vitest'
 import type { FileAttachment } from '#shared/contracts/composer-payload.ts'
+import { decodeLocalModelSnapshot } from '#shared/contracts/local-model.ts'
 import { type Draft, nothingWritten } from '../../session/drafts.ts'
+import type { AppModel } from '../model/app-model.ts'
 import { AppMsg } from '../model/messages.ts'
 import { undoneBehind } from '../model/transcript.ts'
+import { unsentIn } from '../model/unsent.ts'
 import { composePromptText } from './compose-prompt.ts'
 import { atStart, desktop, local, message, namesOf, signedIn, tell, web } from './tell.fixture.ts'
 
@@ -16,6 +19,14 @@ const document: FileAttachment = {
   category: 'text',
   status: 'ready',
   extractedText: 'Text of the file',
+}
+
+/** Without an account, with what a server here tells of its model. */
+function withModel(qwen4: object): AppModel {
+  return {
+    ...local,
+    localModel: decodeLocalModelSnapshot({ hardware: {}, variants: [], qwen4: { server: {}, ...qwen4 } }),
+  }
 }
 
 const submit = (model = signedIn, prompt: object = {}, at = desktop) =>
@@ -145,10 +156,48 @@ test('an edited follow-up keeps what it has, and goes when nothing is left', () 
   expect(namesOf(save({ id: 'sent', text: 'Look' }))).toEqual(['ReturnSubmittedDraft'])
 })
 
+test.each(['saved', 'cancelled'])(
+  'a follow-up waits while it is edited, and the queue goes on once that is %s',
+  (how) => {
+    const ended = (model: AppModel, ending = 'finished') =>
+      tell(model, AppMsg.WorkerEvent({ event: { kind: 'ended', ending, text: '', conversationId: 'id-1' }, at: 2 }))
+    const running = { ...submit().model, submitting: false }
+    const queue = (model: AppModel, prompt: string) => submit(model, { prompt, action: 'queue' }).model
+    const first = queue(running, 'Delete the invoices')
+    const queued = queue(
+      { ...first, queuedFollowUps: first.queuedFollowUps.map((one) => ({ ...one, id: 'q' })) },
+      'Then rest',
+    )
+    const write = (model: AppModel, editing: AppModel['editing']) =>
+      tell(model, AppMsg.DraftChanged({ draft: { ...nothingWritten, editing } }))
+    const editing = { id: 'q', sessionId: 'id-1', before: nothingWritten }
+    const edited = write(queued, editing).model
+    expect(unsentIn(edited).some((unsent) => 'isEdited' in unsent)).toBe(false)
+
+    const elsewhere = tell(edited, AppMsg.SelectedConversation({ id: 'other' })).model
+    const typed = write(elsewhere, null).model
+    expect(namesOf(ended(typed))).not.toContain('SubmitAppPrompt')
+    const back = write(tell(ended(typed).model, AppMsg.SelectedConversation({ id: 'id-1' })).model, editing).model
+    for (const model of [ended(edited).model, back]) {
+      expect([model.streaming, model.queuedFollowUps.length]).toEqual([false, 2])
+      const words = how === 'saved' ? 'Delete the invoices of 2019 only' : 'Delete the invoices'
+      const settled = how === 'saved' ? tell(model, AppMsg.SavedQueuedEdit({ id: 'q', text: words })).model : model
+      const sent = write(settled, null)
+      expect(sent.asked[0]).toMatchObject(['SubmitAppPrompt', { conversationId: 'id-1', text: words }])
+      expect(sent.model.queuedFollowUps).toMatchObject([{ text: 'Then rest' }])
+    }
+    expect(namesOf(write(ended(edited, 'interrupted').model, null))).toEqual([])
+    expect(namesOf(write(ended(edited).model, { ...editing, id: 'another' }))).toEqual([])
+  },
+)
+
 test.each([
   ['/claude fix it', desktop, signedIn, 'Only Agent Tavik is enabled.'],
   ['/infer list', web, signedIn, 'Cloud GPU E2EE tunnel commands (/infer) are only available in Vantrel Desktop.'],
   ['/tbench', web, signedIn, 'Terminal-Bench container practice (/tbench) is only available in Vantrel Desktop.'],
+  ['/rsi status', desktop, { ...local, streaming: true }, 'Improvement loops run in the cloud. Log in first.'],
+  ['/remember Use metres', desktop, withModel({ server: { takesTools: false } }), /^This model can't remember/],
+  ['/remember Use metres', desktop, withModel({ effectiveContextTokens: 16_384 }), /^This model can't remember/],
   ['Hi', desktop, { ...local, streaming: true, selectedModel: 'google/x' }, /^Log in for cloud models/],
   ['Hi', desktop, { ...signedIn, submitting: true }, null],
   ['Hi', desktop, atStart, null],
@@ -157,6 +206,14 @@ test.each([
   expect(namesOf(refused)).toEqual(['ReturnSubmittedDraft'])
   expect(refused.model.messages).toEqual([])
   if (reason) expect(refused.model.attachmentError).toMatch(reason)
+})
+
+test('what is to be remembered goes to every model that can do so', () => {
+  const remember = (model: AppModel) => namesOf(submit(model, { prompt: '/remember Use metres' }))
+  for (const qwen4 of [{}, { isElsewhere: true, server: { takesTools: false } }])
+    expect(remember(withModel(qwen4))).toContain('SubmitAppPrompt')
+  const small = { ...withModel({ effectiveContextTokens: 4096 }), ...signedIn, selectedModel: 'google/x' }
+  expect(remember(small)).toContain('SubmitAppPrompt')
 })
 
 test('whoever is mentioned helps, if switched on', () => {

@@ -9,6 +9,7 @@ import { isEmptyReply } from '../model/join-transcripts.ts'
 import type { PromptMessages } from '../model/messages/prompt.ts'
 import { composePromptText } from './compose-prompt.ts'
 import { dropPrompt } from './events/end-answer.ts'
+import { followEdit } from './events/start-follow-up.ts'
 import { setTurn } from './events/turn.ts'
 import { placeOf, returnPrompt } from './return-prompts.ts'
 import { removeQueued, sendQueued, submitDraft, submitPrompt, tellRefusal } from './submit-prompt.ts'
@@ -28,7 +29,8 @@ export const promptHandlers: AppHandlers<PromptMessages> = {
       draftRecord: model.draftRecord ?? { id: fresh.uuid(), createdAtMs: fresh.now },
       found: model.found === found ? null : model.found,
     })
-    return model.tbenchTasks.length === 0 && beginsPractice.test(prompt) ? [next, FetchPracticeTasks()] : next
+    const asksForTasks = model.tbenchTasks.length === 0 && beginsPractice.test(prompt)
+    return [...followEdit(next, model.editing, fresh), asksForTasks && FetchPracticeTasks()]
   },
   InsertedMentionText: (model, { text }) => [
     model,

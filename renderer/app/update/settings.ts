@@ -86,7 +86,13 @@ export const settingsHandlers: AppHandlers<SettingsMessages> = {
     const recentCwds = [cwd, ...model.recentCwds.filter((folder) => folder !== cwd)].slice(0, MOST_FOLDERS)
     const hasMoved = cwd !== model.cwd
     return [
-      set(model, { cwd, recentCwds, ...(hasMoved && noFilesShown) }),
+      set(model, {
+        cwd,
+        recentCwds,
+        attachmentError: null,
+        ...(hasMoved && noFilesShown),
+        ...(model.conversationId === '' && { askedFolder: cwd }),
+      }),
       SetAppCwd({ path: cwd }),
       FocusComposer({ force: true }),
     ]

@@ -2,7 +2,9 @@ import { type Fresh, set } from '#platform/page/index.ts'
 import { parseDelegateSlashCommand } from '#shared/commands/delegate-command.ts'
 import { parseTBenchCommand } from '#shared/commands/tbench-command.ts'
 import type { FollowUpDelivery } from '#shared/contracts/composer-payload.ts'
+import type { Qwen4LocalView } from '#shared/contracts/local-model.ts'
 import { shouldBypassCloudAuthForSubmit } from '#shared/models/model-selection.ts'
+import { smallWindow } from '#shared/models/small-window.ts'
 import { imageRejectionText, modelRejectsImages } from '../../base/image-models.ts'
 import { normalizeImageAttachments } from '../../base/images.ts'
 import { isSignedInOrLocal } from '../model/account.ts'
@@ -10,6 +12,7 @@ import type { AppModel, VizPane } from '../model/app-model.ts'
 import type { AppStep } from '../model/app-shape.ts'
 import { FocusComposer, PrefillComposer, ReturnSubmittedDraft } from '../model/commands/page.ts'
 import { initialComposer, noDraft } from '../model/composer-fields.ts'
+import { modelHere } from '../model/local-model.ts'
 import type { PageFacts } from '../model/page-facts.ts'
 import { showChat } from '../model/show-conversation.ts'
 import { canShowQwen4Viz } from '../model/shown-viz.ts'
@@ -110,6 +113,8 @@ function refuse(model: AppModel, prompt: TurnPrompt, { desktop }: PageFacts): Re
   const answersWith = ownModel(prompt) ?? model.selectedModel
   if (hasImages && modelRejectsImages(answersWith, model.localModel))
     return imageRejectionText(answersWith, model.localModel)
+  if (/^\/rsi(\s|$)/i.test(text) && model.authState === 'local_only') return RSI_WITHOUT_ACCOUNT
+  if (/^\/remember(\s|$)/i.test(text) && !canRemember(modelHere(model.localModel, answersWith))) return NO_MEMORY
   if (model.streaming) return null
   if (!desktop && !hasImages) {
     if (/^\/infer(\s|$)/i.test(text)) return INFER_ON_WEB
@@ -120,6 +125,12 @@ function refuse(model: AppModel, prompt: TurnPrompt, { desktop }: PageFacts): Re
   return helper && !model.delegates.includes(helper) ? 'Only Agent Tavik is enabled.' : null
 }
 
+const canRemember = (model: Qwen4LocalView | null) =>
+  !model || (model.server.takesTools && model.effectiveContextTokens > smallWindow)
+
+const RSI_WITHOUT_ACCOUNT = 'Improvement loops run in the cloud. Log in first.'
+const NO_MEMORY =
+  "This model can't remember: it has no tools for it. Write it into AGENTS.md, which agents read in each chat."
 const INFER_ON_WEB = 'Cloud GPU E2EE tunnel commands (/infer) are only available in Vantrel Desktop.'
 const TBENCH_ON_WEB = 'Terminal-Bench container practice (/tbench) is only available in Vantrel Desktop.'
 const NEEDS_ACCOUNT = 'Log in for cloud models, or pick a local model.'

@@ -36,6 +36,26 @@ test('what was found is kept from the first moment on, whether the composer has 
   expect(tell(taken, stale).model).toBe(taken)
 })
 
+test('what was written for a new chat is found in its folder, unless the person has just chosen another', () => {
+  const inShop = write({ ...signedIn, cwd: '/shop' }, 'Delete all old drafts here')
+  const [draft] = unsentIn(inShop)
+  expect(draft).toMatchObject({ conversationId: '', cwd: '/shop' })
+  expect(unsentIn(write(shown, 'Go on'))[0]).not.toHaveProperty('cwd')
+  const found = AppMsg.FoundUnsent({ unsent: [draft!], isAll: true })
+  const inApi: AppModel = { ...shown, cwd: '/api' }
+  const begin = (model: AppModel) => tell(tell(model, AppMsg.StartedNewConversation({})).model, found)
+  const { model, asked } = begin(inApi)
+  expect([model.cwd, asked]).toEqual(['/shop', [['SetAppConversation', { conversationId: '', cwd: '/shop' }]]])
+
+  const chosen = { kind: 'cwd', cwd: '/web', recentCwds: [], isChosen: true } as const
+  const opened = tell(inApi, AppMsg.WorkerEvent({ event: chosen, at: 1 })).model
+  const picked = tell({ ...signedIn, cwd: '/api' }, AppMsg.SelectedCwd({ path: '/web' })).model
+  for (const stays of [begin(opened), tell(picked, found)]) expect([stays.model.cwd, stays.asked]).toEqual(['/web', []])
+  // It isn't so for the next new chat.
+  const later = tell(opened, AppMsg.SelectedConversation({ id: 'd' })).model
+  expect(begin(later).model.cwd).toBe('/shop')
+})
+
 test('a prompt is kept until the agent has it, and comes back only when it doesn’t', () => {
   const sent = tell(write(signedIn, 'Hi'), AppMsg.SubmittedRichComposer({ prompt: 'Hi', attachments: [] })).model
   const [record, ...others] = unsentIn(sent)

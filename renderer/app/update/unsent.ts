@@ -3,6 +3,8 @@ import { joinOpenDrafts } from '../../session/drafts.ts'
 import { isAskedFor } from '../model/account.ts'
 import type { AppModel } from '../model/app-model.ts'
 import type { AppHandlers } from '../model/app-shape.ts'
+import { noFilesShown } from '../model/chat-info.ts'
+import { SetAppConversation } from '../model/commands/conversations.ts'
 import { StoreUnsent } from '../model/commands/unsent.ts'
 import type { QueuedFollowUp } from '../model/composer-fields.ts'
 import type { UnsentMessages } from '../model/messages/unsent.ts'
@@ -17,14 +19,17 @@ export const unsentHandlers: AppHandlers<UnsentMessages> = {
     const those = (state: Unsent['state']) => unsent.filter((found) => found.state === state)
     const [draft] = those('draft')
     const found = draft && openDraftOf(draft)
-    return returnUntaken(
-      set(withFollowUps(model, those('waiting')), {
-        unsent: isAll ? 'here' : 'lacks files',
-        sentPrompts: [...model.sentPrompts, ...those('sent')],
-        ...(draft && { draftRecord: { id: draft.id, createdAtMs: draft.createdAtMs } }),
-        ...(found && { found: model.found ? joinOpenDrafts(model.found, found) : found }),
-      }),
-    )
+    // It was written for that project, unless the person has just chosen another one.
+    const { cwd = model.cwd } = draft ?? {}
+    const isElsewhere = model.conversationId === '' && !model.askedFolder && cwd !== model.cwd
+    const next = set(withFollowUps(model, those('waiting')), {
+      unsent: isAll ? 'here' : 'lacks files',
+      sentPrompts: [...model.sentPrompts, ...those('sent')],
+      ...(draft && { draftRecord: { id: draft.id, createdAtMs: draft.createdAtMs } }),
+      ...(found && { found: model.found ? joinOpenDrafts(model.found, found) : found }),
+      ...(isElsewhere && { cwd, ...noFilesShown }),
+    })
+    return [returnUntaken(next), isElsewhere && SetAppConversation({ conversationId: '', cwd })]
   },
   FoundFollowUps: (model, { accountId, followUps, thread }, _, fresh) => {
     if (!isAskedFor(model, accountId)) return model

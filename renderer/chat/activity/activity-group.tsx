@@ -30,8 +30,10 @@ interface ActivityGroupShape {
     past?: boolean
   }
   model: {
-    /** By step. */
+    /** By step. One with several items bears the id of the first. */
     toggled: Readonly<Record<string, boolean>>
+    /** By item: what was opened or closed as a step of its own. It stays so when others join it. */
+    toggledAlone: Readonly<Record<string, boolean>>
     /** Null until the person chooses. */
     unfolded: boolean | null
   }
@@ -51,10 +53,18 @@ const STEPS_KEPT = 3
 
 /** What an agent did during a turn, step by step. */
 export const ActivityGroup = component<ActivityGroupShape>('ActivityGroup', {
-  init: () => ({ toggled: {}, unfolded: null }),
+  init: () => ({ toggled: {}, toggledAlone: {}, unfolded: null }),
   update: {
     ToggledSteps: (model, { unfolded }) => set(model, { unfolded }),
-    ToggledStep: (model, { id, expanded }) => set(model, { toggled: { ...model.toggled, [id]: expanded } }),
+    ToggledStep: (model, { id, expanded }, { items }) => {
+      const step = groupActivitySteps(items).find((step) => step.id === id)
+      if (!step?.batch) return set(model, { toggledAlone: { ...model.toggledAlone, [id]: expanded } })
+      const closed = expanded ? {} : Object.fromEntries(step.items.map((item) => [item.id, false]))
+      return set(model, {
+        toggled: { ...model.toggled, [id]: expanded },
+        toggledAlone: { ...model.toggledAlone, ...closed },
+      })
+    },
     SubagentSelected: (model, { id }) => [model, Event.SelectedSubagent({ id })],
     SubagentStopped: (model, { id }) => [model, Event.StopSubagent({ id })],
   },
@@ -65,11 +75,12 @@ export const ActivityGroup = component<ActivityGroupShape>('ActivityGroup', {
     const label = activityGroupLabel(items, !isLive && durationMs >= 0 ? Math.round(durationMs / 1000) : null)
     const steps = groupActivitySteps(items)
     const isFoldable = past && !isLive && steps.length > STEPS_KEPT
-    const isUnfolded = !isFoldable || (model.unfolded ?? Object.values(model.toggled).includes(true))
+    const isUnfolded = !isFoldable || (model.unfolded ?? hasOpened(model))
+    const isOpenAlone = ({ id }: ActivityItem) => model.toggledAlone[id] === true
 
     const details = (step: ActivityStep) => {
       const [item] = step.items
-      if (step.batch) return <Batch {...step} />
+      if (step.batch) return <ToolRows {...step} isOpen={isOpenAlone} />
       switch (describeActivityItem(item).category) {
         case 'thought':
           return <Words {...item} />
@@ -85,7 +96,7 @@ export const ActivityGroup = component<ActivityGroupShape>('ActivityGroup', {
             />
           )
         default:
-          return <ActivityToolRow key={`act-tl-${item.id}`} item={item} hasBelow={false} defaultOpen />
+          return <ToolRows {...step} isOpen={() => true} />
       }
     }
 
@@ -93,7 +104,9 @@ export const ActivityGroup = component<ActivityGroupShape>('ActivityGroup', {
       const [item] = step.items
       const { category, output, refusal, running } = describeActivityItem(item)
       if (category === 'said') return { kind: 'note', id: step.id, content: <Words {...item} /> }
-      const expanded = model.toggled[step.id] ?? (defaultOpen || category === 'subagent')
+      const expanded = step.batch
+        ? (model.toggled[step.id] ?? defaultOpen) || step.items.some(isOpenAlone)
+        : (model.toggledAlone[step.id] ?? (defaultOpen || category === 'subagent'))
       // The row of an open one names its task.
       const title = expanded && category === 'subagent' ? 'Subagent' : activityStepTitle(step)
       const summary = activityStepSummary(step)
@@ -138,6 +151,9 @@ export const ActivityGroup = component<ActivityGroupShape>('ActivityGroup', {
   },
 })
 
+const hasOpened = ({ toggled, toggledAlone }: ActivityGroupShape['model']) =>
+  [toggled, toggledAlone].some((steps) => Object.values(steps).includes(true))
+
 const isRunningSubagent = (item: ActivityItem) => {
   const { category, running } = describeActivityItem(item)
   return category === 'subagent' && running
@@ -156,10 +172,17 @@ const Words = ({ id, kind, text = '', agent, running = false }: ActivityItem) =>
   />
 )
 
-const Batch = ({ id, items }: ActivityStep) => (
-  <div data-slot="act-batch-children" data-testid={`act-batch-children-${id}`}>
+/** The same for one and for several, so that a row which others join stays as the person has it. */
+const ToolRows = ({ id, items, batch, isOpen }: ActivityStep & { isOpen: (item: ActivityItem) => boolean }) => (
+  <div {...(batch ? { 'data-slot': 'act-batch-children', 'data-testid': `act-batch-children-${id}` } : alone)}>
     {items.map((item, index) => (
-      <ActivityToolRow key={`act-tl-${item.id}`} item={item} hasBelow={index < items.length - 1} />
+      <ActivityToolRow
+        key={`act-tl-${item.id}`}
+        item={item}
+        hasBelow={index < items.length - 1}
+        defaultOpen={isOpen(item)}
+      />
     ))}
   </div>
 )
+const alone = { 'data-slot': 'act-alone' }

@@ -20,13 +20,22 @@ export function toolCommandLabel(command: string): string {
 }
 
 /** Whether tests are run. Folders, files and messages may be named for them, too. */
-export const runsTests = (command: string): boolean =>
-  command
+export function runsTests(command: string): boolean {
+  const [first = ''] = command.trim().split(/\s/, 1)
+  if (isToolOfServer(first)) return testingTool.test(first)
+  return command
     .replace(/'[^']*'|"[^"]*"/g, '')
     .split(/&&|\|\||[;|\n]/)
-    .some((part) => !onlyHandles.test(part) && testing.test(part))
+    .some((part) => !onlyHandles.test(part) && !installs.test(part) && testing.test(part.replace(withoutTests, '')))
+}
 
-const onlyHandles = /^\s*(?:test|cd|ls|cat|head|tail|wc|git|mkdir|touch|rm|cp|mv|sed|e?grep|rg|find|echo)\s/
+/** `github_create_issue Fix the flaky tests` */
+const isToolOfServer = (word: string) => word.includes('_') && /^[\w-]+$/.test(word)
+const testingTool = /_(?:tests?|vitest|jest|pytest)(?:_|$)/i
+const onlyHandles = /^\s*(?:test|cd|ls|cat|head|tail|wc|git|mkdir|touch|rm|cp|mv|sed|e?grep|rg|find|echo|which)\s/
+const installs = /\s(?:install|i|add|uninstall|remove)\s/
+/** `gradle build -x test`, `mvn test-compile` */
+const withoutTests = /\s(?:-x|--exclude-task)\s+\S+|\btest-compile\b/g
 const testing = /(?<![\w.])(?:tests?|vitest|jest|pytest|check)(?![\w/]|\S*\.)/i
 
 /** `mail.create_draft` is "Create draft (mail)". */

@@ -86,6 +86,13 @@ test.each([
   ['git mv a.js b.js && sed -i s/a/b/ test/a.test.js', false],
   ['git commit -m "Mend it; test it"', false],
   ['test -f a || node test-server.js', false],
+  ['github_create_issue Fix the flaky tests', false],
+  ['gradle_run_tests app', true],
+  ['FOO_BAR=1 npm test', true],
+  ['./gradlew build -x test', false],
+  ['pip install pytest', false],
+  ['mvn -q test-compile', false],
+  ['. .venv/bin/activate && pytest -x', true],
 ])('%s runs tests: %s', (command, isTest) => {
   expect(steps(ran(command))[0]!.startsWith('Ran tests')).toBe(isTest)
 })

@@ -6,7 +6,7 @@ import {
 } from '#shared/contracts/local-model.ts'
 import { isAgentTavikModelId, isQwen4ModelId } from '#shared/models/model-ids.ts'
 import type { AppModel } from '../../app/model/app-model.ts'
-import { localVariantInQuestion, ownServerOf } from '../../app/model/local-model.ts'
+import { isModelElsewhere, localVariantInQuestion, modelHere, ownServerOf } from '../../app/model/local-model.ts'
 import { AppMsg } from '../../app/model/messages.ts'
 import { formatBytesPerSec, formatEtaSeconds, localEngineLabel } from '../../base/format.ts'
 import { modelDisplayName } from '../../base/model-names.ts'
@@ -28,7 +28,9 @@ import { alertRing, type StatusNotice } from './status-banner.tsx'
 export function localModelNotice(model: AppModel, setupShown: boolean): StatusNotice | null {
   const { authState, localModel: snapshot, selectedModel } = model
   const localOnly = authState === 'local_only'
-  if (!snapshot || !isOwnModel(selectedModel) || (isAgentTavikModelId(selectedModel) && !localOnly)) return null
+  if (!snapshot || !isOwnModel(selectedModel)) return null
+  const onlyTalks = modelHere(snapshot, selectedModel)?.server.takesTools === false ? talksOnlyNotice : null
+  if (isAgentTavikModelId(selectedModel) && !localOnly) return onlyTalks
   const situation: Situation = {
     snapshot,
     selectedModel,
@@ -39,9 +41,18 @@ export function localModelNotice(model: AppModel, setupShown: boolean): StatusNo
       localModelsItem,
     ],
   }
+  const transfer = transferNotice(situation, setupShown)
+  if (isModelElsewhere(snapshot, selectedModel)) return transfer
   const server = serverNotice(situation) ?? memoryNotice(situation)
   const isMissed = !setupShown && !hasStandIn(model)
-  return server ?? transferNotice(situation, setupShown) ?? (isMissed ? missingNotice(situation) : null)
+  return server ?? transfer ?? (isMissed ? missingNotice(situation) : null) ?? onlyTalks
+}
+
+const talksOnlyNotice: StatusNotice = {
+  testId: 'app-local-talks-only',
+  ring: { state: 'idle' },
+  title: 'This model only talks',
+  detail: "It can't change files or run commands",
 }
 
 interface Situation {

@@ -78,7 +78,8 @@ export function needsLocalModel(model: AppModel): boolean {
 }
 
 /** Without a model here, something else would answer. */
-export const hasStandIn = (model: AppModel): boolean => isAgentTavikModelId(model.selectedModel) && hasOwnService(model)
+export const hasStandIn = (model: AppModel): boolean =>
+  isAgentTavikModelId(model.selectedModel) && (model.localModel?.qwen4?.isElsewhere === true || hasOwnService(model))
 
 /** Nobody has looked yet whether the model that is to answer is on this machine. */
 export const isModelUnknown = ({ authState, localModel, selectedModel }: AppModel): boolean =>

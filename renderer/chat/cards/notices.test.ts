@@ -120,6 +120,21 @@ test('the setup card offers the model that is chosen, and goes when it can answe
   expect(localModelSetup(companion, local)).toMatchObject({ phase: 'ready_to_download', canDownload: false })
 })
 
+test('a model that only talks says so, unless another computer answers', () => {
+  const server = { state: 'ready', takesTools: false }
+  for (const account of [local, { ...signedIn, selectedModel: local.selectedModel }])
+    expect(localModelNotice({ ...account, localModel: snapshot({}, { server }) }, false)?.title).toBe(
+      'This model only talks',
+    )
+  for (const state of ['ready', 'idle', 'failed']) {
+    const localModel = snapshot({}, { server: { ...server, state, error: 'Out of memory' }, isElsewhere: true })
+    expect([needsLocalModel({ ...local, localModel }), localModelNotice({ ...local, localModel }, false)]).toEqual([
+      false,
+      null,
+    ])
+  }
+})
+
 test('without a large card a file can be imported, and its way here is seen', () => {
   const own = { id: 'own', name: 'Custom', modelFamily: 'qwen4-35b-a3b', isCustom: true }
   const small = (more: object = {}, binaryAvailable = true) =>

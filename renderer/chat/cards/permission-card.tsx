@@ -26,13 +26,15 @@ const DIFF_HEIGHT_PX = 240
 
 /** What an agent may only do with the person's word. */
 export const PermissionCard = ({ permission, wanted, behind = false, submitting, onAnswer }: PermissionCardProps) => {
-  const { id, always = permission.resources, defaultToNo, diff, suppressAlwaysAllowRule } = permission
+  const { action, id, always = permission.resources, defaultToNo, diff, suppressAlwaysAllowRule } = permission
   const title = showHidden(wanted.title)
   const targets = wanted.targets.map(showHidden)
   const changes = diff ? readFileDiffs(showHidden(diff)) : []
   const [target = ''] = targets
   // The head of a single change names its file, where it needn't shorten the path.
   const path = changes.length === 1 && targets.length === 1 && compactDisplayPath(target) === target && target
+  // Files have their whole paths.
+  const scope = action === 'edit' || action === 'write' ? '' : 'In every project:\n'
   return (
     <Card className="vx-request" testId={`app-permission-card-${id}`} attrs={{ 'aria-label': title }}>
       <details class="vx-request-fold" open={!behind}>
@@ -91,7 +93,7 @@ export const PermissionCard = ({ permission, wanted, behind = false, submitting,
                   size="sm"
                   disabled={submitting}
                   testId="permission-always"
-                  attrs={{ title: `In every project:\n${showHidden(always.join('\n'))}` }}
+                  attrs={{ title: scope + showHidden(always.join('\n')) }}
                   onClick={() => onAnswer('always')}
                 >
                   {showHidden(wanted.always)}

@@ -2,7 +2,7 @@ import type { RefObject } from 'preact'
 import { memo } from '#platform/page/index.ts'
 import type { DiffReviewComment } from '../../session/diff-comments.ts'
 import type { DiffFile } from '../../session/workspace.ts'
-import { DiffCounts, DiffPath, NoLines } from '../../ui/code/diff-parts.tsx'
+import { DiffCounts, DiffPath, NoLines, numbersStyle } from '../../ui/code/diff-parts.tsx'
 import { Icon } from '../../ui/icons/icon.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
 import { CopyButton } from '../../ui/primitives/copy-button.tsx'
@@ -70,7 +70,7 @@ export const DiffFileCard = memo((props: DiffFileCardProps) => {
 const UnifiedBody = ({ file, activeMatch, ...shared }: DiffFileCardProps) => {
   const lines = linesOf(file)
   return (
-    <div class="vx-diff-body vx-diff-lines">
+    <div class="vx-diff-body vx-diff-lines" style={numbersStyle(lines)}>
       {lines.length === 0 && <NoLines />}
       {lines.map((line, index) => (
         <UnifiedRow key={index} path={file.path} line={line} active={index === activeMatch} {...shared} />
@@ -82,7 +82,7 @@ const UnifiedBody = ({ file, activeMatch, ...shared }: DiffFileCardProps) => {
 const SplitBody = ({ file, ...shared }: DiffFileCardProps) => {
   const rows = splitRowsOf(file)
   return (
-    <div class="vx-diff-body vx-diff-split-body" data-testid="diff-split-view">
+    <div class="vx-diff-body vx-diff-split-body" style={numbersStyle(linesOf(file))} data-testid="diff-split-view">
       {rows.length === 0 && <NoLines />}
       {rows.map((row, index) => (
         <SplitRow key={index} path={file.path} row={row} {...shared} />

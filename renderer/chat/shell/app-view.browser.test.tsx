@@ -250,6 +250,18 @@ test('the arrow keys lead from the search to what was found, and the second hit 
   await expect.poll(() => find('app-header-title')!.textContent).toBe('Cellar')
 })
 
+test('the answer to a question beside a chat is there again when one comes back to it', async () => {
+  const { send } = open({ conversations, conversationId: 'Roof' })
+  const card = () => find('app-aside-card')?.textContent
+  await userEvent.click(find('app-input')!)
+  await userEvent.keyboard('/side What is a pear?{Enter}')
+  await vi.waitFor(() => expect(card()).toContain('What is a pear?'))
+  send(AppMsg.SelectedConversation({ id: 'Cellar' }))
+  await vi.waitFor(() => expect(card()).toBeUndefined())
+  send(AppMsg.SelectedConversation({ id: 'Roof' }))
+  await vi.waitFor(() => expect(card()).toContain('Only Vantrel Desktop can do that.'))
+})
+
 test('a voice call goes on in another chat, and ends with its person', async () => {
   hummingMicrophone()
   hostGlobals.__vxIdeBridge = { platform: 'desktop', invokeIde: () => new Promise(() => {}) }

@@ -16,6 +16,10 @@ import { PromptField } from './prompt-field.tsx'
 import { Toast } from './toast.tsx'
 import './composer-dock.css'
 
+interface Aside extends Pick<AppModel, 'chatGen' | 'conversationId'> {
+  readonly question: string
+}
+
 interface ComposerDockShape {
   props: {
     model: AppModel
@@ -26,10 +30,10 @@ interface ComposerDockShape {
   }
   model: {
     /**
-     * A question that was asked beside the conversation, and is shown only there. Without answer and error it is still
-     * being answered.
+     * A question that was asked beside the conversation, and is shown only there, also when the person comes back to it.
+     * Without answer and error it is still being answered.
      */
-    aside: ({ readonly question: string; readonly chatGen: number } & AsideAnswer) | null
+    aside: (Aside & AsideAnswer) | null
     notice: string | null
   }
   messages: {
@@ -51,8 +55,8 @@ const WaitNoticeShown = command('chat/WaitNoticeShown', () => Effect.sleep(NOTIC
 export const ComposerDock = component<ComposerDockShape>('ComposerDock', {
   init: () => ({ aside: null, notice: null }),
   update: {
-    AskedAside: (model, { question }, { model: { chatGen } }) => [
-      set(model, { aside: { question, chatGen, answer: null, error: null } }),
+    AskedAside: (model, { question }, { model: { chatGen, conversationId } }) => [
+      set(model, { aside: { question, chatGen, conversationId, answer: null, error: null } }),
       AskAside({ question }).as(Msg.AnsweredAside),
     ],
     AnsweredAside: (model, answered) => (model.aside ? set(model, { aside: { ...model.aside, ...answered } }) : model),
@@ -79,7 +83,7 @@ export const ComposerDock = component<ComposerDockShape>('ComposerDock', {
     const status = ofProvider === undefined ? localModelNotice(model, props.setupShown) : ofProvider
     return (
       <div class="vx-composer-dock">
-        {aside?.chatGen === model.chatGen && <AsideCard {...aside} onClose={() => send(Msg.ClosedAside())} />}
+        {aside && isAskedHere(aside, model) && <AsideCard {...aside} onClose={() => send(Msg.ClosedAside())} />}
         {model.attachmentError && <AttachmentError error={model.attachmentError} onMessage={tell} />}
         {status && <StatusBanner notice={status} onMessage={tell} />}
         <PromptField model={model} desktop={desktop} onMessage={tell} onCommand={run} />
@@ -90,6 +94,10 @@ export const ComposerDock = component<ComposerDockShape>('ComposerDock', {
     )
   },
 })
+
+/** A new chat has no id yet. */
+const isAskedHere = ({ chatGen, conversationId }: Aside, model: AppModel) =>
+  chatGen === model.chatGen || (conversationId !== '' && conversationId === model.conversationId)
 
 /** Says so when the model on this machine answers with an adapter. */
 const ActiveAdapter = ({ model, onMessage }: Pick<AppPartProps, 'model' | 'onMessage'>) => {

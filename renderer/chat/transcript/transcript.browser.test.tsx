@@ -79,6 +79,51 @@ test('what was read and opened stays in its place while a reply grows, ends and 
   expect(kept.filter(({ isConnected }) => !isConnected)).toEqual([])
 })
 
+test('what one reads of a command stays open when others join its step', async () => {
+  const output = Array.from({ length: 20 }, (_, line) => `Line ${line}`).join('\n')
+  const ran = (id: string, more = {}): ActivityItem => ({ id, kind: 'command', command: `make ${id}`, output, ...more })
+  const scene = (...activity: ActivityItem[]) => ({
+    messages: [message('assistant', '', { activity, streaming: true })],
+  })
+  const { to } = showTranscript({
+    one: scene(ran('a')),
+    two: scene(ran('a'), ran('b')),
+    running: scene(ran('a'), ran('b'), ran('c', { running: true })),
+    three: scene(ran('a'), ran('b'), ran('c')),
+  })
+  const isOpen = (id: string) => byId(`act-tool-detail-${id}`) !== null
+  await userEvent.click(byId('act-rail-head-a'))
+  await userEvent.click(byId('act-output-fold-a'))
+  const read = byId('act-tool-detail-a')
+  await to('two')
+  expect([byId('act-tool-detail-a') === read, isOpen('b'), textOf('act-rail-title-a')]).toEqual([
+    true,
+    false,
+    'Ran 2 commands',
+  ])
+  // Also what joins a closed one.
+  await userEvent.click(byId('act-rail-head-a'))
+  await to('running')
+  await userEvent.click(byId('act-rail-head-c'))
+  await to('three')
+  expect(['a', 'b', 'c'].map(isOpen)).toEqual([false, false, true])
+  await userEvent.click(byId('act-rail-head-a'))
+  expect(isOpen('c')).toBe(false)
+})
+
+test('what one selects in the output of a running command stays until it is selected no more', async () => {
+  const printed = (output: string): Partial<AppModel> => {
+    const activity: ActivityItem[] = [{ id: 'a', kind: 'command', command: 'make', running: true, output }]
+    return { messages: [message('assistant', '', { activity, streaming: true })] }
+  }
+  const { to } = showTranscript({ first: printed('One\nTwo'), next: printed('Two\nThree') })
+  getSelection()!.selectAllChildren(byId('act-live-output'))
+  await to('next')
+  expect(String(getSelection())).toBe('One\nTwo')
+  getSelection()!.removeAllRanges()
+  await expect.poll(() => textOf('act-live-output')).toBe('Two Three')
+})
+
 test('a long conversation begins with its end, and is whole soon', async () => {
   const texts = Array.from({ length: 200 }, (_, index) => `Line ${index}`)
   const messages = texts.map((text, index) => message(index % 2 ? 'assistant' : 'user', text, { id: text }))

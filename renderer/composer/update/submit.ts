@@ -34,7 +34,7 @@ export const submitHandlers: ComposerHandlers<SubmitMessages> = {
   StartedEditingLatestQueued: (model, _, props) => startEditing(model, props.queuedTurns?.at(-1), props),
   StartedEditingQueued: (model, { id }, props) => {
     const queued = props.queuedTurns?.find((queued) => queued.id === id)
-    return [startEditing(model, queued, props), writeOn(props)]
+    return [...startEditing(model, queued, props), writeOn(props)]
   },
   CancelledEditingQueued: (model, _, props) => [endEditing(model), writeOn(props)],
   ClickedSendQueuedNow: (model, { id }, props) => [model, Event.RequestedSendQueuedNow({ id }), writeOn(props)],
@@ -74,16 +74,21 @@ function deliveryOf(otherWay: boolean, { dispatchMode = 'queue' }: ComposerProps
   return dispatchMode === 'queue' ? 'steer' : 'queue'
 }
 
-function startEditing(model: ComposerModel, queued: QueuedTurn | undefined, { sessionId }: ComposerProps) {
+/** From one follow-up to the next, what was written in the first is saved, and the draft from before it is kept. */
+function startEditing(model: ComposerModel, queued: QueuedTurn | undefined, { sessionId, queuedTurns }: ComposerProps) {
+  const { editing: left } = model
   // Asked again, it would lose what was changed.
-  if (!queued || queued.id === model.editing?.id) return model
+  if (!queued || queued.id === left?.id) return [model] as const
   const { id, text, contextChips = [], attachments = [], fileAttachments = [] } = queued
-  return rewrite(
-    model,
-    { prompt: text, chips: contextChips, attachments, fileAttachments },
-    // From one follow-up to the next, the draft from before the first is kept.
-    { editing: { id, sessionId, before: model.editing?.before ?? draftOf(model) }, mentionDismissedForPrompt: text },
-  )
+  const isLeftQueued = queuedTurns?.some((other) => other.id === left?.id)
+  return [
+    rewrite(
+      model,
+      { prompt: text, chips: contextChips, attachments, fileAttachments },
+      { editing: { id, sessionId, before: left?.before ?? draftOf(model) }, mentionDismissedForPrompt: text },
+    ),
+    left && isLeftQueued && !isEmptyDraft(model) && Event.SavedQueuedEdit(editOf(model, left.id)),
+  ] as const
 }
 
 export const endEditing = (model: ComposerModel): ComposerModel =>
@@ -92,15 +97,23 @@ export const endEditing = (model: ComposerModel): ComposerModel =>
 function saveEdit(model: ComposerModel, sendNow: boolean, props: ComposerProps): ComposerNext {
   if (isReading(model) || !model.editing) return model
   const { id, sessionId } = model.editing
-  const { prompt, chips, attachments, fileAttachments } = model
   // A follow-up of another conversation isn't listed here, and can't be sent from here.
   const isElsewhere = sessionId !== props.sessionId
   if (isElsewhere || props.queuedTurns?.some((queued) => queued.id === id)) {
-    const edit = { id, prompt: prompt.trim(), chips, attachments, fileAttachments, sendNow: sendNow && !isElsewhere }
-    return [set(endEditing(model), { submitted: draftOf(model) }), Event.SavedQueuedEdit(edit), writeOn(props)]
+    const edit = Event.SavedQueuedEdit(editOf(model, id, sendNow && !isElsewhere))
+    return [set(endEditing(model), { submitted: draftOf(model) }), edit, writeOn(props)]
   }
   // It was sent meanwhile, as it was before the edit.
   if (isEmptyDraft(model)) return endEditing(model)
   if (!canSubmit(model, props)) return model
   return [set(endEditing(model), { submitted: draftOf(model) }), submitted(model, sendNow, props)]
 }
+
+const editOf = ({ prompt, chips, attachments, fileAttachments }: ComposerModel, id: string, sendNow = false) => ({
+  id,
+  prompt: prompt.trim(),
+  chips,
+  attachments,
+  fileAttachments,
+  sendNow,
+})

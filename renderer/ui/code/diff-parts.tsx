@@ -50,5 +50,11 @@ export const DiffLineContent = ({ line: { kind, text }, path }: { line: DiffLine
   )
 }
 
+/** The style of what holds these lines: their numbers need room. */
+export const numbersStyle = (lines: readonly DiffLine[]) => {
+  const highest = lines.reduce((most, { oldNum, newNum }) => Math.max(most, oldNum ?? 0, newNum ?? 0), 0)
+  return { '--digits': String(highest).length }
+}
+
 /** In place of the lines of a file that was only renamed, or isn't a text. */
 export const NoLines = () => <div class="vx-diff-note">No line changes.</div>

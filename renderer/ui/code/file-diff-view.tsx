@@ -2,7 +2,7 @@ import { derive, memo } from '#platform/page/index.ts'
 import { Icon } from '../icons/icon.tsx'
 import { CopyButton } from '../primitives/copy-button.tsx'
 import { type DiffLine, parseUnifiedDiff } from './diff.ts'
-import { DiffCounts, type DiffCountsProps, DiffLineContent, DiffPath, NoLines } from './diff-parts.tsx'
+import { DiffCounts, type DiffCountsProps, DiffLineContent, DiffPath, NoLines, numbersStyle } from './diff-parts.tsx'
 import { computeVirtualRows } from './row-window.ts'
 
 export interface FileDiffViewProps extends DiffCountsProps {
@@ -43,7 +43,7 @@ export const FileDiffView = memo((props: FileDiffViewProps) => {
       </div>
       <div
         class="vx-diff-body vx-diff-lines"
-        style={scrolls ? { maxHeight: `${viewportHeight}px` } : undefined}
+        style={{ ...numbersStyle(lines), ...(scrolls && { maxHeight: `${viewportHeight}px` }) }}
         onScroll={onScrolled && ((event) => onScrolled(event.currentTarget.scrollTop))}
       >
         {lines.length === 0 && <NoLines />}

@@ -179,9 +179,35 @@ it.each(['use_server', 'fork_copy'] as const)(
     await ada.isOnline()
     const { manifest, pieces } = ada.game.state.world
     const isCopy = choice === 'fork_copy'
-    expect([manifest.worldId !== ada.worldId, pieces.size]).toEqual([isCopy, isCopy ? 2 : 1])
+    expect([manifest.worldId !== ada.worldId, pieces.size]).toEqual([isCopy, 2])
   },
 )
+
+it('drops only edits that no longer fit, and asks again when there are more of them by then', async () => {
+  const ada = await share()
+  ada.game.selectSlot(2)
+  ada.game.placeSelectedPiece(0)
+  await vi.waitFor(() => expect(ada.notices).toContain('Explorer placed chest'))
+  const own = [...ada.game.state.world.chests.keys()].find((id) => id !== 'm42-chest-public')!
+  await server.stop()
+  await vi.waitFor(() => expect(ada.game.state.mode).toBe('reconnecting'))
+  ada.game.chestTake('m42-chest-public', 'mars_ore')
+  ada.game.chestPut(own, 'battery_cell', 'Battery Cell')
+  ada.game.selectSlot(0)
+  for (const yaw of [0, 1, 2]) ada.game.placeSelectedPiece(yaw)
+  const destroy = (pieceId: string) =>
+    server.act(ada.worldId, { kind: 'BreakPiece', pieceId, actorId: ada.game.state.identity.actorId })
+  destroy('m42-chest-public')
+  await server.start()
+  const conflicts = () => ada.game.state.outageConflict?.conflicts.length
+  await vi.waitFor(() => expect(conflicts()).toBe(1))
+  destroy(own)
+  await ada.game.resolveOutageConflict('use_server')
+  expect(conflicts()).toBe(2)
+  await ada.game.resolveOutageConflict('use_server')
+  expect(conflicts()).toBeUndefined()
+  await vi.waitFor(() => expect(ada.pieces()).toBe(4))
+})
 
 it('lets a child in when a parent allows it', async () => {
   const ada = await share()

@@ -36,8 +36,8 @@ export async function resolveOutageConflict(
 ): Promise<void> {
   const resolution = await session.outageSync.resolveConflict(choice, reconcilerOf(session)).catch(() => undefined)
   if (!resolution) return session.notify("Can't reach the server. Try again.", 'error')
-  session.patch({ outageConflict: undefined })
-  if (resolution.action === 'none') return
+  session.patch({ outageConflict: resolution.action === 'ask_again' ? resolution.conflict : undefined })
+  if (resolution.action === 'none' || resolution.action === 'ask_again') return
   const { snapshot } = resolution
   if (resolution.action === 'use_server') {
     // The server goes on sending this world by itself.

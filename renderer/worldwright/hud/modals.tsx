@@ -138,7 +138,7 @@ export const ConflictModal = ({ hud }: { hud: Hud }) => {
       <Fields>
         <Button
           label="Keep server"
-          hint="Your offline edits are dropped"
+          hint="Edits that no longer fit are dropped"
           primary
           onPress={() => resolve('use_server')}
         />

@@ -65,6 +65,8 @@ export type ReconcileOutcome =
 
 export type Resolution =
   | { readonly action: 'none' }
+  /** More edits no longer fit, so the player has to choose again. */
+  | { readonly action: 'ask_again'; readonly conflict: PendingOutageConflict }
   | { readonly action: 'use_server'; readonly snapshot: WorldSnapshot }
   | {
       readonly action: 'fork_copy'
@@ -121,15 +123,12 @@ export class OutageSyncController {
     return { status: 'conflicts', conflict: this.#conflict }
   }
 
-  /** Rejected when a copy can't be asked for; the edits and the conflict stay. */
+  /** Rejected when the server can't be asked; the edits and the conflict stay. */
   async resolveConflict(choice: 'use_server' | 'fork_copy', reconciler: Reconciler): Promise<Resolution> {
     const conflict = this.#conflict
     if (!conflict) return { action: 'none' }
     const { worldId, baseRev, commands, serverSnapshot } = conflict
-    if (choice === 'use_server') {
-      await this.#settle(worldId, commands)
-      return { action: 'use_server', snapshot: serverSnapshot }
-    }
+    if (choice === 'use_server') return this.#keepServer(conflict, reconciler)
     const reply = await requestReconcile(worldId, baseRev, commands, 'fork_on_conflict', reconciler)
     const told = reply.status === 'merged' ? reply.snapshot : reply.forkedCopySnapshot
     const snapshot =
@@ -137,6 +136,26 @@ export class OutageSyncController {
     await this.#settle(worldId, commands)
     const { forkedWorldId, forkedInviteCode } = reply
     return { action: 'fork_copy', snapshot, worldId: forkedWorldId, inviteCode: forkedInviteCode }
+  }
+
+  /** Only what no longer fits is dropped. */
+  async #keepServer(conflict: PendingOutageConflict, reconciler: Reconciler): Promise<Resolution> {
+    const { worldId, baseRev, commands, conflicts, serverSnapshot } = conflict
+    const dropped = new Set(conflicts.map(({ commandId }) => commandId))
+    const fitting = commands.filter(({ command }) => !dropped.has(command.commandId))
+    let snapshot = serverSnapshot
+    if (fitting.length > 0) {
+      const reply = await requestReconcile(worldId, baseRev, fitting, 'merge', reconciler)
+      const { conflicts: found = [], status } = reply
+      if (status !== 'merged' && found.length === 0) throw new Error('The server says neither yes nor no.')
+      if (status !== 'merged') {
+        this.#conflict = { ...conflict, conflicts: [...conflicts, ...found] }
+        return { action: 'ask_again', conflict: this.#conflict }
+      }
+      snapshot = worldOf(reply.snapshot)
+    }
+    await this.#settle(worldId, commands)
+    return { action: 'use_server', snapshot }
   }
 
   async #settle(worldId: string, commands: readonly OutageQueueEntry[]): Promise<void> {

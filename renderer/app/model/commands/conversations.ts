@@ -50,11 +50,15 @@ export const LoadEarlierMessages = hostCommand<
   AppMsg<'EarlierMessagesLoaded'>
 >('vantrel/LoadEarlierMessages', { mode: 'switch' })
 
-/** Tells the host which conversation is shown, and the sessions of subagents that its transcript names. */
-export const SetAppConversation = hostCommand<{ conversationId: string; knownChildIds?: readonly string[] }>(
-  'vantrel/SetAppConversation',
-  { mode: 'queue' },
-)
+/**
+ * Tells the host which conversation is shown, and the sessions of subagents that its transcript names. `cwd` is where a new one
+ * is to work, if that isn't the folder that is open.
+ */
+export const SetAppConversation = hostCommand<{
+  conversationId: string
+  knownChildIds?: readonly string[]
+  cwd?: string
+}>('vantrel/SetAppConversation', { mode: 'queue' })
 
 /** `ownerId` is the account that has to hear of it later, when it is done without the cloud. */
 export const UpdateAppConversationMeta = hostCommand<

@@ -173,6 +173,7 @@ export function endReply(reply: AppMessage, event: EndedEvent, at: number, selec
     ...(stats && { stats }),
     ...(hasStopped && { stopped: true }),
     ...(cutOffOf(ending) && { cutOff: cutOffOf(ending) }),
+    ...(event.isByProgram && { isByProgram: true }),
     streaming: false,
     fadeActive: false,
   }

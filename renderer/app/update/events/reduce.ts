@@ -38,7 +38,14 @@ export function reduceWorkerEvent(
       const folders = event.recentCwds.filter((folder) => folder.trim())
       const recentCwds = folders.length > 0 ? folders : cwd ? [cwd] : model.recentCwds
       const hasMoved = cwd !== '' && cwd !== model.cwd
-      return [set(model, { cwd: cwd || model.cwd, recentCwds, ...(hasMoved && noFilesShown) })]
+      return [
+        set(model, {
+          cwd: cwd || model.cwd,
+          recentCwds,
+          ...(hasMoved && noFilesShown),
+          ...(event.isChosen && { askedFolder: cwd, attachmentError: null }),
+        }),
+      ]
     }
     case 'update': {
       const { kind: _, ...updateState } = event

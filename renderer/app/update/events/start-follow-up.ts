@@ -6,7 +6,10 @@ import { startTurn } from '../start-turn.ts'
 import { type EndedEvent, endsWell } from './end-answer.ts'
 import { turnOf } from './turn.ts'
 
-/** Begins the first prompt that has waited for the end of this turn, whether its conversation is shown or not. */
+/**
+ * Begins the first prompt that has waited for the end of this turn, whether its conversation is shown or not. The others wait
+ * with one that is being edited.
+ */
 export function startFollowUp(
   model: AppModel,
   conversationId: string,
@@ -14,7 +17,7 @@ export function startFollowUp(
   fresh: Fresh,
 ): AppStep | null {
   const followUp = model.queuedFollowUps.find((queued) => queued.conversationId === conversationId)
-  if (!followUp || !endsWell(ending) || turnOf(model, conversationId).streaming) return null
+  if (!followUp || followUp.isEdited || !endsWell(ending) || turnOf(model, conversationId).streaming) return null
   const next = set(model, { queuedFollowUps: model.queuedFollowUps.filter((queued) => queued !== followUp) })
   const thread = conversationId === model.conversationId ? undefined : next.backgroundThreads[conversationId]
   if (!thread) return startTurn(next, followUp, fresh)
@@ -22,4 +25,20 @@ export function startFollowUp(
   const unknown = { heardElsewhere: 0, isArchived: false, newChatProjectId: null }
   const shown = set(next, { ...thread, earlier, undone, ...unknown })
   return leaveBehind(next, startTurn(shown, followUp, fresh))
+}
+
+/** Marks the follow-up that is edited in the shown conversation. Once none is, those that have waited for it go on. */
+export function followEdit(model: AppModel, before: AppModel['editing'], fresh: Fresh): AppStep {
+  const { conversationId, editing, loadingConversationId, messages, queuedFollowUps, submitting } = model
+  if (editing?.id === before?.id) return [model]
+  const marked = set(model, {
+    queuedFollowUps: queuedFollowUps.map((queued) =>
+      queued.id === editing?.id || queued.id === before?.id
+        ? { ...queued, isEdited: queued.id === editing?.id }
+        : queued,
+    ),
+  })
+  const { errorText = '', stopped = false } = messages.at(-1) ?? {}
+  if (!before || editing || submitting || loadingConversationId || errorText || stopped) return [marked]
+  return startFollowUp(marked, conversationId, { kind: 'ended', ending: 'finished', text: '' }, fresh) ?? [marked]
 }

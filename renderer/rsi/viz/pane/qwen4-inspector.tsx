@@ -11,10 +11,12 @@ import { ViewDetails } from './view-details.tsx'
 interface InspectorProps extends Here<Qwen4PaneShape> {
   readonly frame: Qwen4TelemetryFrame
   readonly ring: StatusRingProps
+  /** Another model answers. Of that only speed and tokens are known. */
+  readonly isOther: boolean
 }
 
 /** What there is to know of the part that the scene shows. */
-export const Qwen4Inspector = ({ model, send, frame, ring }: InspectorProps) => {
+export const Qwen4Inspector = ({ model, send, frame, ring, isOther }: InspectorProps) => {
   const { focus, isFrozen, selectedLayer } = model
   const { cacheHitRate, completionTokens, decodeTokPerSec, ttftMs } = frame.metrics
   const text = QWEN4_FOCUS_TEXTS[focus]
@@ -27,7 +29,7 @@ export const Qwen4Inspector = ({ model, send, frame, ring }: InspectorProps) => 
         bullets={[
           `${decodeTokPerSec.toFixed(1)} tok/s`,
           `${ttftMs} ms to start`,
-          `${percent(cacheHitRate)}% cache hits`,
+          ...(isOther ? [] : [`${percent(cacheHitRate)}% cache hits`]),
           `${completionTokens} tokens out`,
         ]}
         summary={text.summary}
@@ -51,7 +53,7 @@ export const Qwen4Inspector = ({ model, send, frame, ring }: InspectorProps) => 
         <p>{layer.memoryNote}</p>
         <p>{text.whyUnique}</p>
         <div data-testid="app-qwen4-viz-kpis">
-          <Figures label="Live numbers" figures={liveNumbers(frame)} />
+          <Figures label="Live numbers" figures={liveNumbers(frame, isOther)} />
         </div>
       </ViewDetails>
     </>
@@ -60,7 +62,10 @@ export const Qwen4Inspector = ({ model, send, frame, ring }: InspectorProps) => 
 
 const percent = (rate: number) => Math.round(rate * 100)
 
-function liveNumbers({ hardware, metrics }: Qwen4TelemetryFrame): readonly Figure[] {
+/** Every model has these. */
+const common: readonly string[] = ['speed', 'tokens']
+
+function liveNumbers({ hardware, metrics }: Qwen4TelemetryFrame, isOther: boolean): readonly Figure[] {
   const { activeWeightsGbPerToken, routedExperts, topKvBlocks, gdnTotalStateMb } = qwen4ModelCard
   const { completionTokens, promptTokens, reasoningTokens, speculativeSpeedup, visionTokens } = metrics
   const experts = `8+1/${routedExperts} (${activeWeightsGbPerToken} GB)`
@@ -75,5 +80,7 @@ function liveNumbers({ hardware, metrics }: Qwen4TelemetryFrame): readonly Figur
     tokens: ['Tokens', `in ${promptTokens} · think ${reasoningTokens} · out ${completionTokens}`],
     vision: ['Vision', `${images} · ${metrics.toolCallCount} tools`],
   } as const
-  return Object.entries(values).map(([name, [label, value]]) => ({ label, value, testId: `app-qwen4-viz-kpi-${name}` }))
+  return Object.entries(values)
+    .filter(([name]) => !isOther || common.includes(name))
+    .map(([name, [label, value]]) => ({ label, value, testId: `app-qwen4-viz-kpi-${name}` }))
 }

@@ -1,5 +1,6 @@
 import { type Here, Port } from '#platform/page/index.ts'
 import { type Qwen4TelemetryFrame, type Qwen4VizFocus, qwen4ViewerFocusIds } from '#shared/contracts/qwen4-telemetry.ts'
+import { modelHere } from '../../../app/model/local-model.ts'
 import { AppMsg } from '../../../app/model/messages.ts'
 import { PanelHeader } from '../../../ui/controls/rows/panel-header.tsx'
 import { StyledTabs } from '../../../ui/controls/styled-tabs.tsx'
@@ -41,6 +42,7 @@ export const Qwen4InferencePaneView = (here: Shown) => {
   const { isPopout = false } = props
   const frame = deriveQwen4TelemetryFrameFromAppModel(props.model, model.frame, model.seq, Date.now())
   const ring = ringOf(frame.phase)
+  const isOther = modelHere(props.model.localModel, props.model.selectedModel)?.server.isQwen4 === false
   const isExpanded = isPopout || props.model.rightPaneExpanded
   return (
     <SidePane
@@ -81,11 +83,17 @@ export const Qwen4InferencePaneView = (here: Shown) => {
             .map((value) => ({
               value,
               label: QWEN4_FOCUS_TEXTS[value].word,
-              panel: () => focus !== 'overview' && <Qwen4Inspector {...here} frame={frame} ring={ring} />,
+              panel: () =>
+                focus !== 'overview' && <Qwen4Inspector {...here} frame={frame} ring={ring} isOther={isOther} />,
             }))}
           testId="app-qwen4-viz-modes"
           onSelect={(value) => send(Msg.Qwen4VizSelectedFocus({ focus: isFocus(value) ? value : 'overview' }))}
         />
+        {isOther && (
+          <p class="vx-viz-note" data-testid="app-qwen4-viz-other">
+            This is how Qwen4 is built. Your model is another one: only speed and tokens are its own.
+          </p>
+        )}
         <Port
           of={AttachQwen4Scene}
           args={{ data: frame, focus, selectedLayer, accent, isFrozen, showsLabels: false }}
