@@ -1,6 +1,7 @@
 import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import type { InlineConfig } from 'vite'
+import { needRightTo } from './need-right.mjs'
 import { dist, type PartName, parts } from './parts.ts'
 import { root } from './project.ts'
 
@@ -12,6 +13,7 @@ export async function buildStaleParts(...names: PartName[]) {
   const known = new Map<string, string>() // parts have sources in common
   const stale = names.filter((name) => readIfThere(stampOf(name)) !== stateOf(name, known))
   if (stale.length === 0) return
+  needRightTo(dist)
   console.error(`Building ${stale.join(', ')} …`)
   try {
     await buildParts(...stale)

@@ -7,6 +7,7 @@ import module from 'node:module'
 import { constants } from 'node:os'
 import path from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
+import { needRightTo } from './need-right.mjs'
 import { runNpm } from './run-npm.mjs'
 
 const oldestNode = 20
@@ -57,6 +58,7 @@ function packagesAreThere() {
 
 async function installPackages() {
   console.error('Installing packages …')
+  needRightTo(modules)
   // A change is brought in package by package: `npm ci` would first delete what other programs are running from.
   const install = existsSync(record) ? ['install', '--no-save'] : ['ci']
   rmSync(record, { force: true })

@@ -1,6 +1,6 @@
 import { spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
-import { cpSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { chownSync, cpSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
@@ -11,7 +11,7 @@ function cloneWith(npm: string) {
   const clone = mkdtempSync(path.join(tmpdir(), 'vantrel-clone-'))
   onTestFinished(() => rmSync(clone, { recursive: true }))
   const needed = ['package-lock.json', 'main/program/entry/hide-secrets.mjs']
-  for (const file of [...needed, 'scripts/set-up.mjs', 'scripts/run-npm.mjs']) {
+  for (const file of [...needed, 'scripts/set-up.mjs', 'scripts/need-right.mjs', 'scripts/run-npm.mjs']) {
     cpSync(path.join(root, file), path.join(clone, file))
   }
   mkdirSync(path.join(clone, 'node_modules/effect'), { recursive: true })
@@ -32,6 +32,16 @@ test.skipIf(process.platform === 'win32')(
     expect(status).toBe(1)
   },
 )
+
+test.runIf(process.getuid?.() === 0)("whoever may not change the project's packages hears how to", () => {
+  const { clone, start } = cloneWith('')
+  chownSync(path.join(clone, 'node_modules'), 1234, 1234)
+  // Root without its rights is as any other account.
+  const withoutRights = ['--inh-caps=-all', '--bounding-set=-all', process.execPath]
+  const { status, stderr } = spawnSync('setpriv', [...withoutRights, ...start], { encoding: 'utf8' })
+  expect(stderr).toMatch(/^Installing packages …\nYou may not write into .*node_modules\. .*\n {2}sudo chown/)
+  expect(status).toBe(1)
+})
 
 test.skipIf(process.platform === 'win32')('who ends an installation ends all that npm has started', async () => {
   const { clone, start } = cloneWith('sh -c "echo begun >&2; sleep 600; :"; :')

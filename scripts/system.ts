@@ -1,10 +1,13 @@
 import { spawnSync } from 'node:child_process'
+import { rmSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
 import { findBrowser } from '#platform/shell/browser/find.ts'
 import { hasTool } from '#platform/shell/desktop/tool.ts'
 
 /** Programs that the tests run, and the Debian packages that have them. */
 const testPrograms: Record<string, string> = {
   git: 'git',
+  make: 'make',
   tar: 'tar',
   zstd: 'zstd',
   ps: 'procps',
@@ -49,6 +52,18 @@ export function needTestPrograms() {
   if (missing().length === 0) return
   const byHand = hasTool('apt-get', process.env) ? `\n  sudo apt-get install ${packages().join(' ')}` : ''
   stop(`The tests need these programs: ${missing().join(', ')}.${byHand}`)
+}
+
+/** Ends this process with a message where no program may be started from a folder, as on disks mounted with `noexec`. */
+export function needProgramsIn(folder: string) {
+  const program = path.join(folder, 'program')
+  writeFileSync(program, '#!/bin/sh\n', { mode: 0o755 })
+  if (spawnSync(program).status === 0) return
+  rmSync(folder, { recursive: true })
+  const wayOut = 'mkdir -p ~/tests && TMPDIR=~/tests npm test'
+  stop(
+    `The tests start programs of their own, which ${path.dirname(folder)} doesn't allow. Elsewhere they can:\n  ${wayOut}`,
+  )
 }
 
 /** The other peer of the swarm's tests. It belongs to the system's own Python. */

@@ -7,7 +7,7 @@ import { needModelServer } from './model-server.ts'
 import { allParts } from './parts.ts'
 import { findProblems } from './problems.ts'
 import { run } from './run.ts'
-import { needTestPrograms } from './system.ts'
+import { needProgramsIn, needTestPrograms } from './system.ts'
 
 /** More files than these don't fail by chance. */
 const mostUnlucky = 3
@@ -21,6 +21,7 @@ await buildStaleParts(...allParts)
 
 // A test that fails may leave files behind. They go with this folder, and so does what tests log.
 const folder = mkdtempSync(path.join(tmpdir(), 'vx-'))
+needProgramsIn(folder)
 Object.assign(process.env, { TMPDIR: folder, TEMP: folder, TMP: folder, XDG_CONFIG_HOME: folder })
 const [problems, tests] = await Promise.all([filters.length > 0 ? '' : findProblems(), runTests()])
 rmSync(folder, { recursive: true, force: true, maxRetries: 5 })

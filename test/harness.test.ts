@@ -211,6 +211,21 @@ test('a call that was stopped while it waited for a file leaves the file to othe
   await invoke('ideSetPrefs', { interactiveApprovals: false })
 })
 
+test('what ends in an archived chat wakes nobody, and is told once somebody goes on there', async () => {
+  const sign = path.join(folder, 'built')
+  const build = { call: 'shell', input: { command: `until [ -e ${sign} ]; do sleep 0.05; done`, background: true } }
+  await say('DUSK', [build], ['I wait for it.'])
+  await invoke('ideUpdateLocalConversation', { id: 'DUSK', archived: true })
+  const ended = page.run(`new Promise((resolve) => {
+    VantrelDesktop.agent.onEvent((event) => event.kind === 'job_update' && event.job.status !== 'running' && resolve())
+  })`)
+  writeFileSync(sign, '')
+  await ended
+  await say('DUSK', ['It is built.'])
+  expect(heard.get('DUSK')).toHaveLength(3)
+  expect(JSON.stringify(heard.get('DUSK')!.at(-1)!.body.messages)).toContain('<background-result')
+})
+
 test('a search service that has enough is left alone, and the next one answers', async () => {
   const look = (query: string) => [{ call: 'websearch', input: { query } }]
   await say('SEEK', look('herons'), look('cranes'), ['They wade.'])

@@ -23,7 +23,7 @@ afterAll(async () => {
   usualPort.close()
 })
 
-const answer = `Hello.${' And so on.'.repeat(2000)}`
+const answer = `Hello.${Array.from({ length: 2000 }, (_, day) => ` Day ${day}: I walked on.`).join('')}`
 
 interface Heard {
   kind: string

@@ -74,9 +74,12 @@ test('a conversation goes on after a crash in mid-turn', async () => {
   await start()
   expect(await submit('And then?', 'ended')).toMatchObject({ ending: 'finished' })
   const { messages } = model.requests.at(-1)!.body
-  const texts = messages.filter(({ role, tool_calls }) => /user|assistant/.test(role) && !tool_calls)
-  const begin = expect.stringMatching(/bird.*Begin$/s) // what was noted stands before it
-  expect(texts.map(({ content }) => content)).toEqual([begin, 'Hello.', 'And now?', 'Half ', 'And then?'])
+  // All that the model has read comes back as it was, though something was noted since.
+  const before = model.requests[1]!.body.messages
+  expect(messages.slice(0, before.length)).toEqual(before)
+  expect(messages.slice(before.length).map(({ content }) => content)).toEqual([
+    ...['Hello.', 'And now?', 'Half ', 'And then?'],
+  ])
 })
 
 test('an agent finds what was said and noted before, which lies sealed on the disk', async () => {

@@ -42,6 +42,16 @@ export function resolveActiveProviderAndContext(ctx: EngineHostContext, sessionI
   }
 }
 
+/** Whether a session's model, which runs on this computer, knows no tools. Undefined before its server has run. */
+export function canOnlyTalk(ctx: EngineHostContext, sessionId: string): boolean | undefined {
+  const { providerID, id } = toEngineModelRef(sessionModel(ctx, sessionId))
+  const { agentTavik, quorlix } = ctx.options
+  const isTavik = providerID === 'agent-tavik'
+  if (!isTavik && !(providerID === 'quorlix' && isQwen4ModelId(id))) return false
+  const isElsewhere = isTavik && agentTavik?.isElsewhere?.(resolveConversationForSession(ctx, sessionId))
+  return isElsewhere ? false : quorlix?.canQwen4OnlyTalk?.()
+}
+
 type ContextOptions = Pick<VantrelEngineOptions, 'agentTavik' | 'quorlix' | 'contextWindowTokens'>
 
 export function contextTokensOf(

@@ -82,6 +82,8 @@ export interface LocalServerHooks {
   readonly hasAgentModel?: () => boolean
   readonly getQwen4StartupStatus?: () => { readonly phase: string; readonly detail?: string } | null | undefined
   readonly getQwen4ContextLimit?: () => number | undefined
+  /** What runs in the place of Qwen4 knows no tools. Undefined before it has run. */
+  readonly canQwen4OnlyTalk?: () => boolean | undefined
   readonly getErgoLocalContextLimit?: () => number | undefined
   readonly getErgoContextLimit?: () => number | undefined
   /** Of every other local model. */
@@ -97,6 +99,8 @@ export interface LocalServerHooks {
 export interface AgentTavikHooks extends Pick<LocalServerHooks, 'ensureQwen4ServerBaseUrl'> {
   /** Of the computer that served a conversation last, if that was another one. */
   readonly getContextLimit?: (conversationId: string) => number | undefined
+  /** Another computer thinks for the conversation. */
+  readonly isElsewhere?: (conversationId: string) => boolean
   /** Which computer serves a conversation; null and `local` mean this one. */
   readonly resolveInferenceRoute?: (conversationId: string) => Promise<{ readonly kind: string } | null>
 }

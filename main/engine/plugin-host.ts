@@ -2,7 +2,7 @@ import { samplingBump, stepReasoning } from '../harness/stream/step-figures.ts'
 import { refreshAuthHeader } from './auth.ts'
 import { conversationContainer, conversationRemoteExecution } from './bindings.ts'
 import type { EngineHostContext } from './context.ts'
-import { resolveActiveProviderAndContext } from './models.ts'
+import { canOnlyTalk, resolveActiveProviderAndContext } from './models.ts'
 import type { PluginHost } from './options.ts'
 import { resolveConversationForSession, sessionFolder, sessionOf } from './sessions.ts'
 import { emitTurnStatus, recordHttpTurnTelemetry } from './turns/active-turn.ts'
@@ -17,6 +17,7 @@ export function pluginHost(ctx: EngineHostContext): PluginHost {
     getTimezone: () => ctx.timezone,
     getCwd: (sessionId) => sessionFolder(ctx, sessionId),
     getActiveProviderAndContext: (sessionId) => resolveActiveProviderAndContext(ctx, sessionId),
+    canOnlyTalk: (sessionId) => canOnlyTalk(ctx, sessionId),
     resolveConversationId: (sessionId) => (sessionId && resolveConversationForSession(ctx, sessionId)) || null,
     paths: ctx.paths,
     getSessionContainer: (sessionId) =>

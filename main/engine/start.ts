@@ -13,7 +13,9 @@ import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { privateVariables, searchKeys, withKeyEnv } from '../base/env/key-env.ts'
 import { getDesktopLogger } from '../base/logger.ts'
 import { makeDesktopLoggerLayer } from '../base/logger-layer.ts'
+import { loginVariables } from '../base/processes/login-shell-env.ts'
 import { committedFiles } from '../exec/workspace/committed-files.ts'
+import { ignoreAlike } from '../exec/workspace/ignore-alike.ts'
 import { listCutOff, shownTo, takeUpLeftWork } from './after-crash.ts'
 import type { EngineHostContext } from './context.ts'
 import { AgentEngineBootError } from './errors.ts'
@@ -87,6 +89,8 @@ const definition = (ctx: EngineHostContext, plugins: readonly EnginePlugin[]) =>
   plugins,
   privateVariables,
   committedFiles,
+  ignoreAlike,
+  loginVariables,
   searchKeys: keysOf(Object.values(searchKeys)),
 })
 

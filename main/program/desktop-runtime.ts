@@ -119,7 +119,7 @@ export interface WindowBus {
   pushSubmitAckToWeb(id: string, accepted: boolean, target: ShellPage): void
   /** Puts the cursor where the person types prompts. */
   focusWebInput(): void
-  pushCwdStateToWeb(): void
+  pushCwdStateToWeb(choice?: { isChosen: true }): void
   /**
    * Reads the state of the active folder and tells the pages. `fresh` doesn't take the answer of a read that is under
    * way, for those who have just changed something.

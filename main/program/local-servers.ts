@@ -67,6 +67,7 @@ export function createLocalServers(
     places,
     getPrefs,
     variants: qwen4Variants,
+    transfers: store.transfers,
     getHardwareVerdict: () =>
       hardware.report &&
       hardware.lastVerdict(activeQwen4Variant(getPrefs(), qwen4.resolvePaths(), store, hardware.report)),
@@ -121,8 +122,9 @@ export async function promptAhead(
   const isTavik = turn.model.providerID === tavikModel.providerID
   const reasoningEffort = isTavik ? thinkingBudgetForAttempt(0).reasoningEffort : prefs.localModelReasoningEffort
   await engine.start() // it knows the tools
-  const prefix = await harness.promptPrefix(turn)
-  return prefix && { ...prefix, reasoningEffort, foreignModel: localServers.qwen4.foreignModel }
+  const { model } = localServers.qwen4
+  const prefix = await harness.promptPrefix({ ...turn, canOnlyTalk: !model.takesTools })
+  return prefix && { ...prefix, reasoningEffort, model }
 }
 
 function manageZuzurav(

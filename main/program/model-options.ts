@@ -25,6 +25,7 @@ import type { ProviderStatuses } from '../inference/status/provider-statuses.ts'
 import { TavikLocalProvider } from '../inference/tavik/tavik-provider.ts'
 import { filterText, isEventStream } from '../local-servers/protocol/response-body.ts'
 import { execCallWrapper } from '../local-servers/qwen4/exec-call-stream.ts'
+import { expectedModel } from '../local-servers/qwen4/served-model.ts'
 import type { DesktopRuntime } from './desktop-runtime.ts'
 import { findFallback } from './fallback-model.ts'
 import { type LocalServers, promptAhead } from './local-servers.ts'
@@ -67,8 +68,9 @@ export function modelOptions(sources: ModelSources): ModelOptions {
     mayStartQwen4: () => store.getPrefs().localModelPrewarm || qwen4.getServerSnapshot().state === 'ready',
     hasAgentModel: () => hasAgentModel(current().localModels.buildSnapshot()),
     getQwen4StartupStatus: () => qwen4.getStartupStatus(),
-    getForeignModel: () => qwen4.foreignModel,
+    getServedModel: () => qwen4.model,
     getQwen4ContextLimit: () => qwen4.getEffectiveContextTokens(),
+    canQwen4OnlyTalk: () => (qwen4.model === expectedModel ? undefined : !qwen4.model.takesTools),
     getErgoContextLimit: () => providers.ergo.current.maxCtx ?? undefined,
     getQwen4PromptPrefix: (turn: PrefixRequest) => promptAhead(current(), turn),
   }
@@ -81,11 +83,14 @@ export function modelOptions(sources: ModelSources): ModelOptions {
     onStreamProgress: (progress: StreamProgress) => current().features.tell('onStreamProgress', progress),
   })
   const harness = resolveHarnessConfig()
+  const guardedBy = (host: PluginHost, limits?: { readonly isOfSmallModel: true }) =>
+    harness.enabled && harness.streamLoopGuard && { guardAnswer: endLoops(host.onStreamLoopAborted, limits) }
   let forgetWorkspaceFiles = (_sessionId: string) => {}
   return {
     options: {
       agentTavik: {
         resolveInferenceRoute: (conversationId) => router.resolveInferenceRoute(conversationId),
+        isElsewhere: (conversationId) => router.isRemoteInferenceActive(conversationId),
         getContextLimit: (conversationId) => router.latestRoute(conversationId)?.contextLimit,
       },
       quorlix: hooks,
@@ -99,10 +104,11 @@ export function modelOptions(sources: ModelSources): ModelOptions {
         getApiOrigin: () => apiOrigin,
         // The harness tells more.
         includeDefaultSystemNotice: !harness.enabled,
-        ...(harness.enabled && harness.streamLoopGuard && { guardAnswer: endLoops(host.onStreamLoopAborted) }),
+        ...guardedBy(host),
       }),
       TavikLocalProvider({
         ...watched(host),
+        ...guardedBy(host, { isOfSmallModel: true }),
         ...hooks,
         onRouteTelemetry: (route) => current().features.tell('onInferenceRoute', route),
         resolveInferenceRoute: (sessionId) => router.resolveInferenceRoute(host.resolveConversationId(sessionId) ?? ''),
@@ -117,6 +123,7 @@ export function modelOptions(sources: ModelSources): ModelOptions {
       }),
       QuorlixLocalProvider({
         ...watched(host),
+        ...guardedBy(host, { isOfSmallModel: true }),
         ...hooks,
         getContextLimit: () => zuzurav.contextTokens,
         getModelDisplayName: () => zuzurav.modelName,
@@ -143,5 +150,5 @@ export function modelOptions(sources: ModelSources): ModelOptions {
 }
 
 /** An answer that only repeats itself is cut off. */
-const endLoops = (onLoop: () => void) => (answer: Response) =>
-  isEventStream(answer) ? filterText(answer, new StreamLoopFilter(onLoop)) : answer
+const endLoops = (onLoop: () => void, limits?: { readonly isOfSmallModel: true }) => (answer: Response) =>
+  isEventStream(answer) ? filterText(answer, new StreamLoopFilter(onLoop, limits)) : answer

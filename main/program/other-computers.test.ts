@@ -38,13 +38,20 @@ test('a chosen computer runs the model; when it is off, nobody else gets the pro
   lab.forgetGrants()
   expect(await type('And now?')).toBe('Again.')
   lab.switchOff()
-  expect(await type('Write a poem.')).toContain('host "lab" is not reachable on Tailscale. /infer list')
+  expect(await type('Write a poem.')).toContain(`"lab" doesn't answer.\n/infer list`)
   expect(await type('/infer list')).toContain('No connected Tailscale inference hosts detected.')
-  expect(await type('/infer nobody')).toContain('host "nobody" is not reachable')
-  expect(await type('Write another one.')).toContain('host "LAB" is not reachable')
+  expect(await type('/infer nobody')).toContain(`"nobody" doesn't answer.`)
+  expect(await type('Write another one.')).toContain(`"LAB" doesn't answer.`)
   expect(model.requests).toEqual([])
   await type('/infer local')
   expect(await type('And a third one.')).toBe('Here.')
+})
+
+test('one that is off before it hears its first prompt is named, too', async () => {
+  const { lab, type } = await startBoth({})
+  await type('/infer lab')
+  lab.switchOff()
+  expect(await type('Write a poem.')).toMatch(/^"lab" doesn't answer\.\n/)
 })
 
 test('a stranger who has the address of a computer in another network hears nothing', async () => {

@@ -57,6 +57,13 @@ test('what is said for a folder that does not answer is done in no other, until 
   expect((await model.request(2)).body.messages[0].content).toContain(silent)
 })
 
+test('a person hears that the folder of their draft is gone', async () => {
+  const { page, runtime, say } = await startTestRuntime({})
+  const gone = path.join(runtime.activeCwd, 'gone')
+  say({ method: 'setConversation', conversationId: '', cwd: gone })
+  await page.hears({ kind: 'error', message: `${gone} isn't there. ${folderIsAway}`, conversationId: '' })
+})
+
 test('a chat of another device works here once its person says yes to its folder, and moves no other chat', async () => {
   const { model, page, runtime, say } = await startTestRuntime({ answers: [['Done.'], ['Done.']] })
   const blog = runtime.activeCwd

@@ -78,7 +78,7 @@ export class WorkingFolder {
     const before = store.getPrefs()
     this.#state = { cwd, recentCwds: store.saveWorkspaceState(cwd, this.#state.recentCwds) }
     logger.info('workspace', `Switched cwd to ${cwd}`)
-    windowBus.pushCwdStateToWeb()
+    windowBus.pushCwdStateToWeb({ isChosen: true })
     // Some settings follow from whether a folder was ever chosen.
     const prefs = store.getPrefs()
     if (prefs.interactiveApprovals !== before.interactiveApprovals)

@@ -324,6 +324,10 @@ export interface Qwen4ServerSnapshot {
   modelFile: string | null
   mtpActive: boolean
   visionReady: boolean
+  /** False when another model answers in its place. */
+  isQwen4: boolean
+  /** False for a model that can only talk. */
+  takesTools: boolean
   chatTemplateFile?: string | null
   activeLoraPath?: string | null
   activeSurgicalScorecard?: AdapterScorecardSummary | null
@@ -556,6 +560,8 @@ const readQwen4Server = recordReader<Qwen4ServerSnapshot>({
   modelFile: textOrNull,
   mtpActive: flag(),
   visionReady: flag(),
+  isQwen4: flag(true),
+  takesTools: flag(true),
   chatTemplateFile: textOrNull,
   activeLoraPath: textOrNull,
   activeSurgicalScorecard: (value) => decodeAdapterScorecard(value) ?? null,

@@ -113,7 +113,13 @@ export type AgentWorkerEvent =
       hasEnded?: boolean
     }
   | ({ kind: 'update' } & UpdateState)
-  | ({ kind: 'cwd'; cwd: string; recentCwds: readonly string[] } & OfConversation)
+  | ({
+      kind: 'cwd'
+      cwd: string
+      recentCwds: readonly string[]
+      /** The person has just chosen it for a new chat. */
+      isChosen?: true
+    } & OfConversation)
   | { kind: 'creditsRefresh' }
   | { kind: 'appVersion'; version: string }
   | { kind: 'colorTheme'; colorTheme: string }
@@ -161,6 +167,8 @@ export type AgentWorkerEvent =
       stats?: TurnStats
       /** Given when the turn ended before an agent had its prompt. */
       turnId?: string
+      /** No agent has heard of the prompt: the program has answered it. */
+      isByProgram?: true
     } & OfConversation)
   /**
    * The last turns of a conversation were taken back, or put back: load it again. With `files` what they did to files, too,

@@ -108,7 +108,7 @@ const readsAhead = 'POST /v1/prefix/prewarm'
 
 /** What only some servers have, so that every client must do without. */
 const specialties = [
-  ...['GET /health', 'GET /props', 'GET /v1/props', 'GET /v1/models'],
+  ...['GET /health/liveliness', 'GET /health', 'GET /props', 'GET /v1/props', 'GET /v1/models'],
   ...['GET /api/ps', 'GET /api/v0/models', 'POST /api/show'],
   ...['POST /v1/prefix-prewarm', 'POST /v1/workspace-context'],
 ]

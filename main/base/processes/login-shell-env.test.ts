@@ -79,6 +79,16 @@ test.for([
   expect(process.env.PATH).toBe(env.PATH)
 })
 
+test('commands get more of it only where that can be no key', async () => {
+  const more = `JAVA_HOME='${folder}' GOPATH='${folder}:/usr:' GOPRIVATE=git.example/* TOKEN=abc GONE=/no/such/folder PWD='${folder}'`
+  vi.stubEnv('SHELL', shellOf(`exec env -i -0 ${more}`))
+  vi.resetModules()
+  const { loginVariables, resolveLoginShellEnv } = await import('./login-shell-env.ts')
+  expect(loginVariables()).toEqual({})
+  await resolveLoginShellEnv()
+  expect(loginVariables()).toEqual({ JAVA_HOME: folder, GOPATH: `${folder}:/usr`, GOPRIVATE: 'git.example/*' })
+})
+
 test('without an answer the process keeps its PATH', async () => {
   const env = await resolved({ SHELL: '/no/such/shell', PATH: '/usr/bin' })
   expect(env.PATH).toBe(augmentPath('/usr/bin'))

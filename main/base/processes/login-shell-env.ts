@@ -3,6 +3,8 @@ import { homedir, userInfo } from 'node:os'
 import path from 'node:path'
 import { privateVariables } from '../env/key-env.ts'
 import { isSmokeExit } from '../env/smoke-env.ts'
+import { hearFrom, isSilent } from '../files/resolve-directory.ts'
+import { statsOf } from '../files/stats-of.ts'
 import { killProcessTree } from './process.ts'
 
 /**
@@ -61,6 +63,37 @@ export function snapshotProcessEnv(): Environment {
   return { ...own, PATH: augmentPath(process.env.PATH ?? '') }
 }
 
+let onlyAtLogin: Environment = {}
+
+/**
+ * What agents' commands get besides, so that they build with the tools of the person's terminal, as by `JAVA_HOME`. Nothing
+ * until the shell has answered.
+ */
+export const loginVariables = (): Environment => onlyAtLogin
+
+/** The only other one that builds need and that can hold no key: addresses of packages that aren't public. */
+const harmlessVariables = ['GOPRIVATE']
+/** They tell where the shell was and where manuals are. */
+const notForBuilds = ['PWD', 'OLDPWD', 'MANPATH', 'INFOPATH']
+
+/** Any variable may be a key, unless it holds nothing but existing folders. */
+async function findLoginVariables(login: Environment): Promise<Environment> {
+  const found = Object.entries(login).map(async ([name, value]) => {
+    if (notForBuilds.includes(name)) return []
+    if (harmlessVariables.includes(name)) return [[name, value]]
+    // `LD_LIBRARY_PATH=/opt/lib:$LD_LIBRARY_PATH` often ends in nothing, which would mean the project.
+    const folders = foldersIn(value).filter(Boolean)
+    return folders.length > 0 && (await areFolders(folders)) ? [[name, folders.join(':')]] : []
+  })
+  return Object.fromEntries((await Promise.all(found)).flat())
+}
+
+async function areFolders(folders: readonly string[]): Promise<boolean> {
+  if (!folders.every(path.isAbsolute)) return false
+  await hearFrom(...folders)
+  return folders.every((folder) => !isSilent(folder) && statsOf(folder)?.isDirectory())
+}
+
 async function findEnvironment(): Promise<Environment> {
   const own = snapshotProcessEnv()
   const shell = loginShell()
@@ -72,6 +105,7 @@ async function findEnvironment(): Promise<Environment> {
   // What a terminal has added, such as an active venv, stays in front.
   const added = foldersIn(process.env.PATH).filter((folder) => ![...loginFolders, ...systemFolders].includes(folder))
   process.env.PATH = augmentPath([...added, ...loginFolders, own.PATH].join(':'))
+  onlyAtLogin = await findLoginVariables(login)
   return { ...login, ...own, PATH: process.env.PATH }
 }
 

@@ -2,7 +2,6 @@ import { Cause, Effect } from 'effect'
 import { toEngineModelRef } from '#shared/models/engine-model-ref.ts'
 import { shouldBypassCloudAuthForSubmit } from '#shared/models/model-selection.ts'
 import { messageOf } from '#shared/text/message-of.ts'
-import { noteForModel } from '#shared/text/prompt-context.ts'
 import type { TurnEnding } from '../../host/ipc/host-event.ts'
 import type { EngineHostContext } from '../context.ts'
 import { chosenModel } from '../models.ts'
@@ -17,6 +16,7 @@ import { ensureTavikInferenceRoute } from './inference-route.ts'
 import { unlessStopped } from './interrupt.ts'
 import { findUnanswered, keepUnanswered, storeRefused } from './keep-unanswered.ts'
 import type { SendPromptOptions, SentPrompt } from './prompt.ts'
+import { promptWithNotes } from './prompt-notes.ts'
 
 /**
  * Begins a turn. Done when the engine has the prompt. How the turn ends is told by `ended`, also when it can't even
@@ -59,18 +59,6 @@ interface PromptedTurn extends SentPrompt {
   sessionId: string | null
 }
 
-/** What the menu behind "/" promises of commands that are prompts. Their names alone tell a model little. */
-const commandNotes: Readonly<Record<string, string>> = {
-  plan: 'The user wants a step-by-step plan before anything changes. Look at whatever you need for it, but change nothing: no files, and no commands that change something. Give the plan, ask whether you should go on with it, and end your turn. Begin only after their yes.',
-  remember:
-    'This is a standing instruction. Keep it with memory_remember, in the scope that the user names, and say that you did.',
-}
-
-function notesOnCommand(prompt: string): string[] {
-  const name = /^\/(\w+)\s+\S/.exec(prompt)?.[1]?.toLowerCase() ?? ''
-  return Object.hasOwn(commandNotes, name) ? [commandNotes[name]!] : []
-}
-
 const beginTurn = Effect.fnUntraced(function* (ctx: EngineHostContext, turn: PromptedTurn) {
   const engine = yield* startEngine(ctx)
   turn.cwd = yield* reachPlace(ctx, engine, turn)
@@ -90,7 +78,7 @@ const beginTurn = Effect.fnUntraced(function* (ctx: EngineHostContext, turn: Pro
 
   const { notes } = conversationOf(ctx, turn.conversationId)
   const told = notes.length
-  const text = [...notes, ...notesOnCommand(promptForLlm)].map(noteForModel).concat(promptForLlm).join('\n\n')
+  const text = promptWithNotes(promptForLlm, notes)
   const { accepted, attachments, isRetry } = turn
   const replaces = isRetry ? yield* findUnanswered(engine, sessionID) : undefined
   const files = promptFiles(attachments)

@@ -11,6 +11,7 @@ import { promptFiles } from './attachments.ts'
 import { unlessStopped } from './interrupt.ts'
 import { keepUnanswered } from './keep-unanswered.ts'
 import type { SendPromptOptions } from './prompt.ts'
+import { promptWithNotes } from './prompt-notes.ts'
 import { sendPrompt } from './send-prompt.ts'
 
 /** How long a model may take to fall silent. */
@@ -33,7 +34,7 @@ export const steer = Effect.fnUntraced(function* (
     const { accepted, attachments } = options
     const prompt = yield* engine.sessions.prompt({
       sessionID,
-      text: promptBehindFullCommand(text) ?? text,
+      text: promptWithNotes(promptBehindFullCommand(text) ?? text),
       delivery: 'steer',
       files: promptFiles(attachments),
       accepted,

@@ -161,6 +161,16 @@ test('the model is told what a command behind "/" stands for', async () => {
   expect(planes).toBe('/planes are late')
 })
 
+test('a command behind "/" means the same while the agent works', async () => {
+  host = await startTestHost({ answers: [['I will ', { until: new Promise(() => {}) }], ['Kept.']] })
+  const [begun, ended] = [heard(host.ctx, 'reply'), heard(host.ctx, 'ended')]
+  await Effect.runPromise(sendPrompt(host.ctx, 'Do it', { conversationId: 'one' }))
+  await begun
+  await Effect.runPromise(steer(host.ctx, '/remember Use metres', { conversationId: 'one' }))
+  await ended
+  expect(said(await host.model.request(2)).at(-1)).toMatch(/standing instruction.*\/remember Use metres$/s)
+})
+
 test('a steer cuts the answer short and stays in the same turn', async () => {
   host = await startTestHost({ answers: [['I will ', { until: new Promise(() => {}) }], ['As you like.']] })
   const told: string[] = []

@@ -6,7 +6,7 @@ import { GrantStore, type GrantStoreOptions } from './grant-store.ts'
 import { type Device, type InferGrant, requestGrant } from './infer-grant.ts'
 import { OwnComputers } from './own-computers.ts'
 import { defaultContextTokens, defaultModelId, tenths } from './probe-host.ts'
-import type { InferenceRoute } from './route.ts'
+import { hostNotReachable, type InferenceRoute } from './route.ts'
 import { buildSessionCacheKey, type CachedSession, signInferRequest } from './sign-request.ts'
 
 export interface RemoteClientOptions extends GrantStoreOptions {
@@ -155,7 +155,9 @@ export class RemoteQwen4Client {
   async buildAgentTavikRoute(facts: RouteFacts): Promise<InferenceRoute> {
     const { baseUrl, executionCwd, executionHostId, sessionId, ...shown } = facts
     const { cancelUrl, origin } = endpointOf(baseUrl)
-    const grant = await this.ensureInferGrant(origin)
+    const grant = await this.ensureInferGrant(origin).catch((error) => {
+      throw isSilence(error) ? new Error(hostNotReachable(facts.hostLabel)) : error
+    })
     const { devicePubkey, hostId } = grant
     const sessionCacheKey = buildSessionCacheKey({ devicePubkey, sessionId, executionHostId, executionCwd })
     return {
@@ -190,6 +192,9 @@ const shortQuestion = JSON.stringify({
   temperature: 0,
   messages: [{ role: 'user', content: 'Reply with OK only.' }],
 })
+
+/** Whether a request has failed because nobody was there. */
+const isSilence = ({ message, name }: Error) => name === 'TimeoutError' || message === 'fetch failed'
 
 /** Fails for a place that prompts may not go to. */
 const endpointOf = (baseUrl: string) => resolveQwen4EndpointUrls(baseUrl, { allowRemote: true })

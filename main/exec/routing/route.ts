@@ -36,9 +36,9 @@ export interface InferenceRoute {
   readonly mayAskAnew?: (refusal: string) => Promise<boolean>
 }
 
-/** What a person is told when a computer of their own, which they have chosen, doesn't answer. */
+/** What a person is told when a computer of their own, which they have chosen, is off. Some places show only the first line. */
 export const hostNotReachable = (host: string): string =>
-  `Selected remote Agent Tavik inference host "${host}" is not reachable on Tailscale. /infer list names those that are, /infer local comes back to this computer.`
+  `"${host}" doesn't answer.\n/infer list names those that do, /infer local comes back to this computer.`
 
 /** Proves to the host who asks. The headers go with the request. */
 export type SignRequest = (

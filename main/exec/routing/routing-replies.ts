@@ -85,7 +85,7 @@ const egressWords: Readonly<Record<SplitRoutingState['secretEgressPolicy'], stri
   raw_owner_only: 'Only your own computers get secrets',
 }
 
-const takesOver = 'When the chosen model is away, another one takes over and the chat says which'
+const takesOver = 'When the model here fails, another computer of yours takes over and the chat says which'
 const failoverWords: Readonly<Record<SplitRoutingState['failoverPolicy'], string>> = {
   ask: takesOver,
   fallback_local: takesOver,

@@ -6,7 +6,8 @@ import { isInside } from '../workspace/paths.ts'
 import type { SandboxBackend, SandboxRules } from './sandbox-rules.ts'
 
 const usualPrograms = ['/usr/bin/bwrap', '/bin/bwrap', '/usr/local/bin/bwrap', 'bwrap']
-const trialLimit = 5000
+/** On a busy computer a start may take long. */
+const trialLimit = 30_000
 
 /**
  * Everything can be read, nothing written. Root needs the first line: with its rights, or by way of processes outside, a
@@ -17,13 +18,16 @@ const closedComputer = [
   ...['--die-with-parent', '--ro-bind', '/', '/', '--dev', '/dev', '--proc', '/proc'],
 ]
 
-/** The sandbox of Linux. Fails when it isn't there, or when the system doesn't let it work. */
+/** The sandbox of Linux. Fails with "ENOENT" when it isn't there, and otherwise when the system doesn't let it work. */
 export async function bubblewrap(programs: readonly string[] = usualPrograms): Promise<SandboxBackend> {
   const attempts = programs.map(async (program) => {
     await promisify(execFile)(program, [...closedComputer, '--', '/bin/sh', '-c', ':'], { timeout: trialLimit })
     return program
   })
-  const program = await Promise.any(attempts).catch((error: AggregateError) => Promise.reject(error.errors[0]))
+  const program = await Promise.any(attempts).catch(({ errors }: AggregateError) => {
+    const failed = errors.find(({ code }) => code !== 'ENOENT')
+    throw failed ? new Error(failed.stderr.trim() || failed.message) : errors[0]
+  })
   return {
     name: 'linux_bwrap',
     async prepare({ file, rules, cwd, realShell }) {

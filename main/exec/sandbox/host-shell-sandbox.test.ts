@@ -9,6 +9,7 @@ import {
   realpathSync,
   rmSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs'
 import { createServer } from 'node:net'
@@ -170,6 +171,41 @@ test('the sandbox of macOS gets its rules in their order', async () => {
   ].map(at)
   expect(order).toEqual(order.toSorted((a, b) => a - b))
   expect(order).not.toContain(-1)
+})
+
+test.skipIf(!isOffered)('each project has caches of its own to build with', async () => {
+  const line =
+    'for cache in $GOCACHE $npm_config_cache $UV_CACHE_DIR $GRADLE_USER_HOME; do mkdir -p $cache && touch $cache/a && echo $cache; done'
+  const { stdout } = await run(line)
+  const caches = stdout.split('\n')
+  expect(caches).toHaveLength(4)
+  expect((await run(line, { sessionId: 'ses/2' })).stdout).toBe(stdout)
+  const root = path.dirname(path.dirname(caches[0]!))
+  utimesSync(path.dirname(caches[0]!), 0, 0)
+  mkdirSync(inHome('other'))
+  const other = { cwd: inHome('other'), workspaceRoot: inHome('other') }
+  expect((await run(`ls ${root}; ${line}`, other)).stdout.split('\n')).toHaveLength(5)
+  await expect.poll(() => existsSync(caches[0]!)).toBe(false)
+})
+
+test('where there is a sandbox that does not work, commands fail until it does', async () => {
+  const program = inHome('bwrap')
+  write('bwrap', '#!/bin/sh\necho "bwrap: setting up uid map: Permission denied" >&2; exit 1\n')
+  chmodSync(program, 0o755)
+  const prepare = hostShellSandbox({
+    warn: () => {},
+    homeDir: home,
+    findBackend: () => bubblewrap([program, '/no/bwrap']),
+  })
+  const request = { sessionId: 'ses/1', workspaceRoot: project, extraAllowedWriteDirs: [], extraDeniedWriteDirs: [] }
+  const start = () =>
+    prepare(
+      { command: 'pwd', cwd: project, shell: '/bin/sh', env: {} },
+      { sessionsRoot: inHome('.vantrel/sessions'), ...request },
+    )
+  await expect(start()).rejects.toThrow("doesn't work here: bwrap: setting up uid map: Permission denied")
+  write('bwrap', '#!/bin/sh\n')
+  expect(await start()).toMatchObject({ wrapped: true })
 })
 
 test('without a sandbox a command runs as it is, and that is said once', async () => {

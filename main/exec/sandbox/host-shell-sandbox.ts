@@ -1,9 +1,10 @@
-import { randomBytes } from 'node:crypto'
-import { mkdir, readdir, readFile, rm } from 'node:fs/promises'
+import { hash, randomBytes } from 'node:crypto'
+import { mkdir, readdir, readFile, rm, stat, utimes } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import path from 'node:path'
 import { engineDataFolder, type ShellCreateEvent } from '#platform/engine/index.ts'
 import { messageOf } from '#shared/text/message-of.ts'
+import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { resolveConfigRoot } from '../../base/env/config-folder.ts'
 import { writeFileAtomic } from '../../base/files/atomic-file.ts'
 import { safePathSegment } from '../../base/files/path-segment.ts'
@@ -19,7 +20,7 @@ export interface SandboxOptions {
   /** Hold secrets of this program, besides its usual folders. */
   readonly ownFolders?: () => readonly string[]
   readonly homeDir?: string
-  /** The system's own without it. Fails where there is none. */
+  /** The system's own without it. Fails with "ENOENT" where there is none. */
   readonly findBackend?: () => Promise<SandboxBackend>
 }
 
@@ -46,8 +47,17 @@ export const secretFolders = (homeDir: string): readonly string[] => [
   engineDataFolder(),
 ]
 
+const dayMs = 24 * 60 * 60 * 1000
 /** Commands read their files when they start. */
-const keptFilesMs = 24 * 60 * 60 * 1000
+const keptFilesMs = dayMs
+/** Of a project in which nobody works any more. */
+const keptCachesMs = 30 * dayMs
+
+/** Each names a folder of a program that fails when it can't write there. */
+const cacheVariables = [
+  ...['CCACHE_DIR', 'DENO_DIR', 'GOCACHE', 'GRADLE_USER_HOME', 'npm_config_cache'],
+  ...['POETRY_CACHE_DIR', 'PRE_COMMIT_HOME', 'UV_CACHE_DIR'],
+]
 
 /** It is replaced by the command itself, whose process id is therefore its own. */
 const launcher = `#!/bin/sh
@@ -61,7 +71,8 @@ fi
 
 /**
  * Changes commands that are about to start so that they run in the system's sandbox: they can write in their workspace
- * alone, and private folders are closed to them. Without such a sandbox they run as they are.
+ * alone, and private folders are closed to them. Where the system has no sandbox they run as they are. Where it has one that
+ * doesn't work, they fail.
  */
 export function hostShellSandbox({
   warn,
@@ -72,20 +83,29 @@ export function hostShellSandbox({
   let finding: Promise<SandboxBackend | undefined> | undefined
   return async (shell, { sessionsRoot, sessionId, workspaceRoot, extraAllowedWriteDirs, extraDeniedWriteDirs }) => {
     finding ??= findBackend().catch((error) => {
-      warn(`Commands run without a sandbox: ${messageOf(error)}`)
-      return undefined
+      if (error.code === 'ENOENT') {
+        warn(`Commands run without a sandbox: ${messageOf(error)}`)
+        return undefined
+      }
+      // The computer may only have been busy.
+      finding = undefined
+      throw new Error(`The sandbox for commands is switched on, but doesn't work here: ${messageOf(error)}`)
     })
     const backend = await finding
     if (!backend) return { wrapped: false }
 
     const folders = await makeFolders(path.join(sessionsRoot, safePathSegment(sessionId, 'default'), 'sandbox'))
     const git = await detectGitLayout(workspaceRoot)
+    const cacheFolder = await makeCacheFolder(
+      path.join(sessionsRoot, '_sandbox-caches'),
+      git.kind === 'non_git' ? git.canonicalCwd : git.commonGitDir,
+    )
     const rules = await sandboxRules({
       git,
       homeDir,
       temporaryDir: folders.tmp,
       ownFolders: [...secretFolders(homeDir), ...ownFolders()],
-      extraWritable: extraAllowedWriteDirs,
+      extraWritable: [...extraAllowedWriteDirs, cacheFolder],
       extraReadOnly: extraDeniedWriteDirs,
     })
     const stamp = `${Date.now()}-${randomBytes(4).toString('hex')}`
@@ -101,6 +121,9 @@ export function hostShellSandbox({
       TMPDIR: folders.tmp,
       TEMP: folders.tmp,
       TMP: folders.tmp,
+      ...Object.fromEntries(cacheVariables.map((name) => [name, path.join(cacheFolder, name)])),
+      // Java reads no `TMPDIR`.
+      JAVA_TOOL_OPTIONS: `${shell.env.JAVA_TOOL_OPTIONS ?? ''} "-Djava.io.tmpdir=${folders.tmp}"`.trim(),
     })
     shell.cwd = cwd
     shell.shell = await ensureSandboxLauncher(path.join(sessionsRoot, '_sandbox-launchers'), realShell)
@@ -118,7 +141,7 @@ export const canSandbox = (): Promise<boolean> =>
 function backendOfSystem(): Promise<SandboxBackend> {
   if (process.platform === 'darwin') return seatbelt()
   if (process.platform === 'linux') return bubblewrap()
-  return Promise.reject(new Error('this system has none.'))
+  return Promise.reject(Object.assign(new Error('this system has none.'), { code: 'ENOENT' }))
 }
 
 async function makeFolders(root: string) {
@@ -136,6 +159,28 @@ async function makeFolders(root: string) {
 async function removeOldFiles(folder: string): Promise<void> {
   const old = (await readdir(folder)).filter((name) => Number.parseInt(name, 10) < Date.now() - keptFilesMs)
   await Promise.all(old.map((name) => rm(path.join(folder, name), { force: true })))
+}
+
+/**
+ * Programs that build fail without a cache. The person's own stay closed: what lies there also runs outside. So each project
+ * gets a folder for them.
+ */
+async function makeCacheFolder(root: string, project: string): Promise<string> {
+  const folder = path.join(root, hash('sha256', project).slice(0, 16))
+  await mkdir(folder, { recursive: true })
+  const now = new Date()
+  await utimes(folder, now, now)
+  // They may be large.
+  void removeOldCaches(root).catch((error) => logNonFatalError('hostShellSandbox', error))
+  return folder
+}
+
+async function removeOldCaches(root: string): Promise<void> {
+  for (const name of await readdir(root)) {
+    const folder = path.join(root, name)
+    const { mtimeMs } = await stat(folder)
+    if (mtimeMs < Date.now() - keptCachesMs) await rm(folder, { recursive: true, force: true })
+  }
 }
 
 /** One for all commands of a shell, and with its name. Written anew when anything has changed it. */

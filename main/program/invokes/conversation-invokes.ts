@@ -7,13 +7,17 @@ import { conversationArchive, readArchivedTranscript } from '../../memory/transc
 import { withSearchIndex } from '../../memory/transcripts/with-search-index.ts'
 import { bringBack } from '../bring-back.ts'
 import type { DesktopRuntime } from '../desktop-runtime.ts'
+import { stopWork } from '../stop-work.ts'
 import { conversationMessages } from './conversation-messages.ts'
 
 const inThread = runInThread<typeof import('../../memory/transcripts/past-conversations.ts')>(
   new URL('../../memory/transcripts/past-conversations.ts', import.meta.url),
 )
 
-type Host = Pick<DesktopRuntime, 'engine' | 'prompts' | 'typedCommands' | 'transcriptKey' | 'whoIsHere' | 'windowBus'>
+type Host = Pick<
+  DesktopRuntime,
+  'chatStates' | 'engine' | 'prompts' | 'typedCommands' | 'transcriptKey' | 'whoIsHere' | 'windowBus'
+>
 
 /**
  * The conversations that this computer keeps. They are there without an account, but for those that began in one: whoever
@@ -93,13 +97,6 @@ function placeOf(value: unknown): LocalConversationPlace | undefined {
   const place = recordOf(value)
   const [id, updatedMs] = [textOf(place?.id), numberOf(place?.updatedMs)]
   return id === undefined || updatedMs === undefined ? undefined : { id, updatedMs }
-}
-
-/** Nobody sees any more what an archived conversation does, nor could stop it. */
-async function stopWork({ engine, prompts, typedCommands }: Host, conversationId: string): Promise<void> {
-  prompts.cancel(conversationId)
-  typedCommands.interrupt(conversationId)
-  await engine.interrupt(conversationId)
 }
 
 const report = (context: string) => (error: unknown) => {

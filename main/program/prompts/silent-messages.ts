@@ -1,9 +1,11 @@
 import type { PageMessage, SilentMethod } from '#shared/ipc/events.ts'
 import { listOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
+import { folderIsAway } from '#shared/text/turn-refusals.ts'
 import { isSmokeExit } from '../../base/env/smoke-env.ts'
 import { hearFrom, isSilent } from '../../base/files/resolve-directory.ts'
 import type { DesktopRuntime } from '../desktop-runtime.ts'
+import { stopWork } from '../stop-work.ts'
 import { isSignedInOrLocal } from './is-signed-in-or-local.ts'
 
 type Handler = (runtime: DesktopRuntime, message: PageMessage) => void
@@ -32,11 +34,11 @@ export const silentMessages: Readonly<Record<SilentMethod, Handler>> = {
   }),
   setCwd: forUsers((runtime, message) => {
     const path = textOf(message.path)
-    if (path !== undefined) runtime.requestWorkingDirectory(path).catch(report('set-cwd'))
+    if (path !== undefined) openFolder(runtime, path).catch(report('set-cwd'))
   }),
 
   setConversation: forUsers((runtime, message) => {
-    const { engine } = runtime
+    const { engine, localModels, splitRouting, windowBus } = runtime
     const conversationId = textOf(message.conversationId) ?? ''
     const cwd = trimmedTextOf(message.cwd)
     const isMoved = !conversationId.trim() && cwd !== undefined && cwd !== runtime.activeCwd
@@ -44,10 +46,14 @@ export const silentMessages: Readonly<Record<SilentMethod, Handler>> = {
     // Mostly the person comes back from another program.
     if (message.isBack === true && !isMoved && conversationId.trim() === engine.getActiveConversationId()) return
     const knownChildIds = listOf(message.knownChildIds, trimmedTextOf)
+    const wasElsewhere = splitRouting.isModelElsewhere()
     engine.setConversation(conversationId)
+    if (splitRouting.isModelElsewhere() !== wasElsewhere) {
+      windowBus.pushIdeEventToWeb({ kind: 'local_model', snapshot: localModels.buildSnapshot() })
+    }
     if (conversationId.trim()) openFolderOf(runtime, conversationId.trim()).catch(report('open-folder'))
-    else if (isMoved) runtime.requestWorkingDirectory(cwd).catch(report('set-cwd'))
-    else runtime.windowBus.pushCwdStateToWeb()
+    else if (isMoved) openFolder(runtime, cwd).catch(report('set-cwd'))
+    else windowBus.pushCwdStateToWeb()
     prewarm(runtime, 'prewarm-on-conv-switch')
     if (conversationId.trim() || knownChildIds.length > 0) {
       engine.hydrateSubagentsForConversation(conversationId, knownChildIds).catch(report('hydrate-subagents'))
@@ -55,12 +61,26 @@ export const silentMessages: Readonly<Record<SilentMethod, Handler>> = {
     engine.hydrateJobsForConversation(conversationId || undefined).catch(report('hydrate-jobs'))
   }),
   prewarmInference: (runtime) => prewarm(runtime, 'prewarm-on-composer-focus'),
-  interrupt: forUsers(({ engine, prompts, typedCommands }, message) => {
+  interrupt: forUsers((runtime, message) => {
+    const { engine, prompts, typedCommands } = runtime
     const conversationId = trimmedTextOf(message.conversationId)
+    if (conversationId && message.isForGood === true) {
+      stopWork(runtime, conversationId).catch(report('stop-work'))
+      return
+    }
     prompts.cancel(conversationId)
     typedCommands.interrupt(conversationId ?? engine.getActiveConversationId())
     engine.interrupt(conversationId).catch(report('interrupt'))
   }),
+}
+
+/** Of one that is gone the person hears, or what was written for it would be done in the folder that is open still. */
+async function openFolder(runtime: DesktopRuntime, folder: string): Promise<void> {
+  const conversationId = runtime.engine.getActiveConversationId()
+  const opened = await runtime.requestWorkingDirectory(folder)
+  if (opened.ok || opened.reason !== 'invalid') return
+  const message = `${folder} isn't there. ${folderIsAway}`
+  runtime.windowBus.pushEventToWeb({ kind: 'error', message, conversationId })
 }
 
 /**

@@ -79,6 +79,7 @@ export class TypedCommands {
     const { engine } = this.#getRuntime()
     const conversationId = conversation || undefined
     if (ending === 'finished') engine.emitEngineEvent({ kind: 'reply', text, conversationId })
-    engine.emitEngineEvent({ kind: 'ended', ending, text: ending === 'error' ? text : '', conversationId })
+    const said = ending === 'error' ? text : ''
+    engine.emitEngineEvent({ kind: 'ended', ending, text: said, conversationId, isByProgram: true })
   }
 }

@@ -56,6 +56,11 @@ export class ChatStates {
     return chats.some(({ jobs }) => jobs.size > 0) ? 'command' : null
   }
 
+  /** Those that run. */
+  subagentsOf(conversationId: string): readonly string[] {
+    return [...(this.#chats().get(conversationId)?.subagents ?? [])]
+  }
+
   /** To be told after the open requests: a chat that was answered would go on waiting. */
   follow(event: EngineHostEvent): void {
     switch (event.kind) {

@@ -22,13 +22,13 @@ export function createWindowBus(getRuntime: () => DesktopRuntime): WindowBus {
   const pushIdeEventToWeb = (event: IdeEvent) => broadcast(DesktopIpcChannels.IDE_EVENT, event)
   const sendToFocusedRenderer = (channel: DesktopIpcChannel, payload?: unknown) => primary?.page.send(channel, payload)
 
-  const pushCwdStateToWeb = () => {
+  const pushCwdStateToWeb: WindowBus['pushCwdStateToWeb'] = (choice) => {
     const { activeCwd, engine, recentCwds } = getRuntime()
     const state = { kind: 'cwd', cwd: activeCwd, recentCwds } as const
     const conversationId = engine.getActiveConversationId()
     // Each window shows the folder of its own chat, and may have chosen another one for a new chat.
     if (conversationId) pushFolderOf(conversationId).catch(report('push-folder'))
-    else sendToFocusedRenderer(DesktopIpcChannels.EVENT, state)
+    else sendToFocusedRenderer(DesktopIpcChannels.EVENT, { ...state, ...choice } satisfies AgentWorkerEvent)
     pushIdeEventToWeb(state)
   }
 

@@ -1,0 +1,1 @@
+export declare function needRightTo(folder: string): void
