@@ -20,8 +20,8 @@ test.each([
   ['alembic upgrade head', call('shell', { command: 'alembic upgrade head' })],
   ['git branch -D old', call('shell', { command: 'git branch -D old' })],
   ['git switch old', call('shell', { command: 'git switch old' }, { hasMovedGit: true })],
-  ['what it remembers of "units"', call('memory_remember', { key: 'units', value: 'metres' })],
-  ['what it remembers of "units"', call('memory_forget', { key: 'units', scope: 'user' })],
+  ['what agents remember of "units"', call('memory_remember', { key: 'units', value: 'metres' })],
+  ['what agents remember of "units"', call('memory_forget', { key: 'units', scope: 'user' })],
   ['delegate_agent', call('delegate_agent', { prompt: 'Mend it', mode: 'in_place' })],
   ['external_agents.delegate_claude Mend it', gateway('delegate_claude', { description: 'Mend it' })],
 ])('"Undo" names %s', async (named, done) => {
@@ -30,11 +30,16 @@ test.each([
 
 test('"Undo" names nothing that stays within reach, or ends with the chat', async () => {
   const done = [
-    call('shell', { command: 'touch a.txt' }),
+    call('shell', { command: 'touch a.sh; chmod +x a.sh' }),
     call('memory_remember', { key: 'units', value: 'metres', scope: 'session' }),
     call('delegate_agent', { prompt: 'Mend it' }),
     gateway('delegate_claude', { description: 'Mend it', worktree: true }),
     gateway('delegate_antigravity', { description: 'Look at it', executionMode: 'plan' }),
   ]
   expect(await doneBeyondUndo(done, '/project', false)).toEqual([])
+})
+
+test('"Undo" names new rights of a file that is still there', async () => {
+  const command = 'chmod 644 beyond-undo.ts'
+  expect(await doneBeyondUndo([call('shell', { command })], import.meta.dirname, false)).toEqual([command])
 })

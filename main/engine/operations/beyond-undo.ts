@@ -4,7 +4,7 @@ import type { AssistantPart, EngineSessionMessage } from '#platform/engine/index
 import { type JsonRecord, recordOf, textOf } from '#shared/json/fields.ts'
 import { makeGiveWay } from '../../base/give-way.ts'
 import { effectsOfCommand } from '../../exec/effects/effects-of-command.ts'
-import type { CallEffect } from '../../exec/effects/judged-effect.ts'
+import type { CallEffect, JudgedEffect } from '../../exec/effects/judged-effect.ts'
 import { placesHere } from '../../exec/effects/places.ts'
 import { secretFolders } from '../../exec/sandbox/host-shell-sandbox.ts'
 import { mayChangeThings } from '../../harness/core/checking-commands.ts'
@@ -33,12 +33,12 @@ export async function doneBeyondUndo(
   isInContainer: boolean,
 ): Promise<string[]> {
   const places = placesHere([folder], secretFolders(homedir()))
+  // What the turn has made is gone by now, with the rights that it got.
+  const areThere = (files: readonly string[]) => files.some((file) => places.filesNamed(file)?.length !== 0)
+  const stays = ({ changesRights, deletesBranches, effect, endangers = [], isInDatabase }: JudgedEffect) =>
+    deletesBranches || isInDatabase || farEffects.includes(effect) || (changesRights && areThere(endangers))
   const reachesOut = (command: string, cwd: string) =>
-    isInContainer
-      ? mayChangeThings(command)
-      : effectsOfCommand(command, cwd, places).some(
-          ({ deletesBranches, effect, isInDatabase }) => deletesBranches || isInDatabase || farEffects.includes(effect),
-        )
+    isInContainer ? mayChangeThings(command) : effectsOfCommand(command, cwd, places).some(stays)
   const giveWay = makeGiveWay()
   const done: string[] = []
   for (const { name, state } of calls) {
@@ -74,7 +74,7 @@ const throughGateway = (tool: string, input: JsonRecord): Call =>
 /** All chats are told of it from then on. */
 const rememberedBy = ({ tool, input }: Call): string | undefined =>
   /^memory_(?:remember|revise|forget)$/.test(tool) && input.scope !== 'session'
-    ? `what it remembers of "${textOf(input.key) ?? ''}"`
+    ? `what agents remember of "${textOf(input.key) ?? ''}"`
     : undefined
 
 /** What another agent changes in the project itself, nobody keeps. */

@@ -7,7 +7,7 @@ import { contentsIn } from './committed-files.ts'
 import { entriesBelow } from './entries-below.ts'
 import type { Entry, Head } from './git-entries.ts'
 import { isHistory } from './joined-files.ts'
-import { isMadeAnew, madeAnew } from './made-anew.ts'
+import { isMadeAnew, isOfPrograms, madeAnew } from './made-anew.ts'
 import { isInside } from './paths.ts'
 import { goneUnreadable } from './unreadable-names.ts'
 import { mostListed, patienceMs, type UnsavedFiles } from './unsaved-files.ts'
@@ -53,7 +53,7 @@ export async function touchedSince(before: UnsavedFiles, moment: number): Promis
   // A folder has a new time as soon as something in it is gone.
   const entries = places.map((place) => ({ path: place, isFolder: true }))
   for (const place of places) {
-    for await (const entry of entriesBelow(place)) {
+    for await (const entry of entriesBelow(place, isOfPrograms)) {
       if (entries.length >= mostListed || isLate()) break
       const place = slashed(path.join(entry.parentPath, entry.name))
       const isKnown = madeAnew.test(entry.name) || isHistory(entry.name) || before.files.has(place)

@@ -3,8 +3,8 @@ import { sessionState } from '../../base/session-state.ts'
 /** What a command has done to the project, as "Undo" finds it. Filled when the command has ended. */
 export interface CommandChanges {
   /**
-   * Files that it has changed or made: absolute paths behind all links, but not too many. Without what is built, what git
-   * ignores and what git itself has put there.
+   * Files that it has changed or made: absolute paths behind all links. Without what is built, what git ignores and what git
+   * itself has put there.
    */
   files: readonly string[]
   /** Git stands elsewhere: at another commit or branch, or with other stashes. */

@@ -4,15 +4,19 @@ import path from 'node:path'
 import { isHistory } from './joined-files.ts'
 import { madeAnew } from './made-anew.ts'
 
-/** All that lies in a folder and in those within, but not in histories and in such as programs make anew. */
-export async function* entriesBelow(folder: string): AsyncGenerator<Dirent> {
+/** All that lies in a folder and in those within, but not in histories, in such as programs make anew and in further ones. */
+export async function* entriesBelow(
+  folder: string,
+  isLeftOut = (_folder: string): boolean => false,
+): AsyncGenerator<Dirent> {
   const inner: string[] = []
   // What nobody may look into, no command empties.
   const entries = await opendir(folder, { bufferSize: 500 }).catch(() => [])
   for await (const entry of entries) {
+    const place = path.join(folder, entry.name)
     const isLookedInto = entry.isDirectory() && !madeAnew.test(entry.name) && !isHistory(entry.name)
-    if (isLookedInto) inner.push(path.join(folder, entry.name))
+    if (isLookedInto && !isLeftOut(place)) inner.push(place)
     yield entry
   }
-  for (const each of inner) yield* entriesBelow(each)
+  for (const each of inner) yield* entriesBelow(each, isLeftOut)
 }

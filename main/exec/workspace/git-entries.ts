@@ -2,7 +2,7 @@ import { slashed } from '#platform/engine/tools/resolve-links.ts'
 import { runGit } from '../../base/git/git.ts'
 import { detectGitLayout } from '../sandbox/git-layout.ts'
 import { readFoundFile } from './found-file.ts'
-import { indexToWrite } from './index-copy.ts'
+import { lookByCopy } from './index-copy.ts'
 
 /** What git says of files and of folders, which end in `/`. */
 export type Entry = readonly [file: string, kind: string]
@@ -31,14 +31,14 @@ export async function statusOf(folder: string, names: readonly string[], timeout
   const layout = await detectGitLayout(folder)
   if (layout.kind === 'non_git') return
   const root = slashed(layout.repoRoot)
-  // Without a copy, as on a full disk, git only takes longer.
-  const index = await indexToWrite(layout).catch(() => undefined)
   const kinds = ['--no-renames', '--ignored', '--untracked-files=normal']
   const question = ['--porcelain=v2', '--branch', '--show-stash', '-z', ...kinds, '--']
-  const { ok, stdout } = await runGit(folder, ['status', ...question, ...names], {
-    timeoutMs,
-    env: index ? { GIT_INDEX_FILE: index, GIT_OPTIONAL_LOCKS: '1' } : { GIT_OPTIONAL_LOCKS: '0' },
-  })
+  const { ok, stdout } = await lookByCopy(layout, (index) =>
+    runGit(folder, ['status', ...question, ...names], {
+      timeoutMs,
+      env: index ? { GIT_INDEX_FILE: index, GIT_OPTIONAL_LOCKS: '1' } : { GIT_OPTIONAL_LOCKS: '0' },
+    }),
+  )
   if (!ok) return
   const lines = stdout.split('\0')
   const headerOf = (pattern: RegExp) => lines.flatMap((line) => pattern.exec(line)?.[1] ?? [])[0] ?? ''

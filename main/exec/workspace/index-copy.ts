@@ -12,28 +12,57 @@ interface Repository {
 
 let folder: string | undefined
 let count = 0
-/** The copies that were made, by their repositories' own folders. */
-const copies = new Map<string, { readonly mark: string; readonly file: Promise<string> }>()
+
+interface IndexCopy {
+  /** Of the index from which it was made. */
+  readonly mark: string
+  readonly file: Promise<string>
+  /** Looks that go on. */
+  readers: number
+}
+
+/** The newest ones, by their repositories' own folders. */
+const copies = new Map<string, IndexCopy>()
 
 /**
- * A copy of a repository's index, for git to write to when it only looks. After a clone it has read no file yet, and would
- * read all of them at each look. It also shows the files that somebody has hidden from git. Nothing when there is no index.
+ * Lets git look by a copy of a repository's index, to which it may write: after a clone it has read no file yet, and would
+ * read all of them at each look. The copy also shows the files that somebody has hidden from git. There is none without an
+ * index, or without room for it.
  */
-export async function indexToWrite({ gitDir, repoRoot }: Repository): Promise<string | undefined> {
+export async function lookByCopy<Seen>(
+  repository: Repository,
+  look: (index: string | undefined) => Promise<Seen>,
+): Promise<Seen> {
+  const copy = await takeCopy(repository)
+  try {
+    return await look(await copy?.file.catch(() => undefined))
+  } finally {
+    if (copy) copy.readers--
+    if (copy !== copies.get(repository.gitDir)) removeUnread(copy)
+  }
+}
+
+async function takeCopy({ gitDir, repoRoot }: Repository): Promise<IndexCopy | undefined> {
   const original = path.join(gitDir, 'index')
   const stats = await stat(original).catch(() => undefined)
   if (!stats) return
   const mark = `${stats.ino} ${stats.size} ${stats.mtimeMs}`
   const known = copies.get(gitDir)
   // Systems delete temporary files that nobody has used for days.
-  if (known?.mark === mark && (await known.file.then(isThere, () => false))) return known.file
-  // Another look may have begun one meanwhile.
-  if (copies.get(gitDir) === known) {
-    copies.set(gitDir, { mark, file: makeCopy(original, repoRoot) })
-    // Somebody may be reading the old one, so it isn't written anew.
-    void known?.file.then((old) => rm(old, { force: true })).catch(() => {})
+  const isUsable = known?.mark === mark && (await known.file.then(isThere, () => false))
+  // Another look may have made a new one meanwhile.
+  if (!isUsable && copies.get(gitDir) === known) {
+    copies.set(gitDir, { mark, file: makeCopy(original, repoRoot), readers: 0 })
+    removeUnread(known)
   }
-  return copies.get(gitDir)!.file
+  const copy = copies.get(gitDir)!
+  copy.readers++
+  return copy
+}
+
+/** Where git finds no index, all files seem to be new. */
+function removeUnread(copy: IndexCopy | undefined): void {
+  if (copy?.readers === 0) void copy.file.then((file) => rm(file, { force: true })).catch(() => {})
 }
 
 async function makeCopy(original: string, root: string): Promise<string> {

@@ -1,3 +1,4 @@
+import { homedir } from 'node:os'
 import path from 'node:path'
 import { slashed } from '#platform/engine/tools/resolve-links.ts'
 import { isInside } from './paths.ts'
@@ -7,6 +8,10 @@ export const madeAnew =
   /(?:^|\/)(?:node_modules|dist|build|out|target|coverage|te?mp|logs?|venv|__pycache__|\.(?!env|(?:git|hg|jj|svn)(?:\/|$))[^/]+)(?:\/|$)|\.(?:log|tmp|pyc|o|map|tsbuildinfo)$/
 /** Only programs write there, with git and without. */
 const caches = /(?:^|\/)(?:node_modules|__pycache__|\.\w*cache)\//
+
+/** On Windows and macOS, programs keep what is theirs there, not in hidden folders. They write at any time. */
+export const isOfPrograms = (folder: string): boolean =>
+  ['AppData', 'Library'].includes(path.relative(homedir(), folder))
 
 export const isMadeAnew = (file: string, project: string): boolean =>
   file !== project && madeAnew.test(nameIn(project, file))

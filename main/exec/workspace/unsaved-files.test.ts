@@ -1,7 +1,8 @@
+import { existsSync } from 'node:fs'
 import { rename, rm, symlink } from 'node:fs/promises'
 import path from 'node:path'
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
-import { indexToWrite } from './index-copy.ts'
+import { lookByCopy } from './index-copy.ts'
 import { many, project } from './project.fixture.ts'
 
 // On a busy machine a look may take longer than a command waits for it.
@@ -92,6 +93,25 @@ test('histories and databases are left out as a whole, and all else counts as co
     await rm(path.join(folder, '.dotfiles'), { recursive: true })
   }
   expect(await findAfter(change)).toEqual({ 'new.txt': 'new', '.dotfiles': 'not covered' })
+
+  // Also once somebody has committed all of it, though then git only lists what is written anew.
+  git('add', '-Af', 'data')
+  git('commit', '-qm', 'second')
+  const work = () => write({ 'data/pg/base/1': 'new', 'data/pg/base/3': '', 'data/list': 'new' })
+  expect(await findAfter(work)).toEqual({ 'data/list': '' })
+})
+
+test('in a home folder, what programs keep for themselves is left out', async () => {
+  const { findAfter, folder, look, write } = await project()
+  vi.stubEnv('HOME', folder)
+  onTestFinished(() => void vi.unstubAllEnvs())
+  await write({ 'a.txt': '1', 'AppData/Local/a': '1', 'Library/a': '1', 'shop/Library/a': '1' })
+  const { files, ...rest } = await look()
+  expect(files.toSorted()).toEqual(['? a.txt', '? shop/Library/a'])
+  expect(rest).toMatchObject({ isWhole: true, leftOut: expect.arrayContaining(['AppData', 'Library']) })
+  expect(await findAfter(() => write({ 'AppData/Local/a': '2', 'AppData/b': '2', 'b.txt': '2' }))).toEqual({
+    'b.txt': 'new',
+  })
 })
 
 test('git sees settings that were hidden from it, and misses nothing that a sparse checkout leaves out', async () => {
@@ -118,8 +138,8 @@ test('a look goes on after the system has tidied up, and where there is no room 
   git('commit', '-qm', 'first')
   await write({ 'a.txt': '2' })
   const tidyUp = async () => {
-    const index = await indexToWrite({ repoRoot: folder, gitDir: path.join(folder, '.git') })
-    await rm(path.dirname(index!), { recursive: true })
+    const repository = { repoRoot: folder, gitDir: path.join(folder, '.git') }
+    await lookByCopy(repository, (index) => rm(path.dirname(index!), { recursive: true }))
   }
   await tidyUp()
   expect((await look()).files).toEqual(['100644 a.txt'])
@@ -127,4 +147,20 @@ test('a look goes on after the system has tidied up, and where there is no room 
   vi.stubEnv('TMPDIR', path.join(folder, 'none'))
   onTestFinished(() => void vi.unstubAllEnvs())
   expect((await look()).files).toEqual(['100644 a.txt'])
+})
+
+test('the copy of an index stays while somebody looks by it, whatever others add meanwhile', async () => {
+  const { folder, git, look, write } = await project()
+  await write({ 'a.txt': '1' })
+  git('init', '-q')
+  git('add', '.')
+  let copy = ''
+  await lookByCopy({ repoRoot: folder, gitDir: path.join(folder, '.git') }, async (index = '') => {
+    copy = index
+    await write({ 'b.txt': '1' })
+    git('add', '.')
+    await look()
+    expect(existsSync(copy)).toBe(true)
+  })
+  await expect.poll(() => existsSync(copy)).toBe(false)
 })

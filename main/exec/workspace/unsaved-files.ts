@@ -1,10 +1,10 @@
-import { lstat, opendir } from 'node:fs/promises'
+import { lstat, opendir, readdir } from 'node:fs/promises'
 import path from 'node:path'
 import { hasUnreadableName, slashed } from '#platform/engine/index.ts'
 import { runGit } from '../../base/git/git.ts'
 import { type Head, statusOf, submodulesIn } from './git-entries.ts'
 import { areJoined } from './joined-files.ts'
-import { isMadeAnew } from './made-anew.ts'
+import { isMadeAnew, isOfPrograms } from './made-anew.ts'
 import { isInside, realPathOf } from './paths.ts'
 import { distinctNames } from './unreadable-names.ts'
 
@@ -19,7 +19,7 @@ export interface UnsavedFiles {
   /** Folders with too many files, repositories within repositories, and `joined`. */
   readonly leftOut: readonly string[]
   /** Histories and databases, unless they lie in what is made anew, with the signs that their files would have. */
-  readonly joined: ReadonlyMap<string, string>
+  readonly joined: ReadonlyMap<string, ReadonlySet<string>>
   /** The newest commits of `joined`, of which git knows some under a name of their own. */
   readonly joinedCommits: ReadonlyMap<string, string>
   /** There are no others, but for what programs make anew. */
@@ -68,7 +68,7 @@ class Look {
   readonly #files = new Map<string, string>()
   readonly #nameOf = distinctNames()
   readonly #leftOut = new Set<string>()
-  readonly #joined = new Map<string, string>()
+  readonly #joined = new Map<string, ReadonlySet<string>>()
   readonly #joinedCommits = new Map<string, string>()
   readonly #heads = new Map<string, Head>()
   readonly #repositories = new Set<string>()
@@ -129,13 +129,21 @@ class Look {
     this.#heads.set(status.root, status.head)
     const ignored = new Set(status.entries.flatMap(([entry, kind]) => (kind === '!' ? entry : [])))
     const places = status.entries.map(([entry, kind]) => ({ entry, kind, place: entry.replace(/\/$/, '') }))
-    // Git lists what lies beside a file that it has one by one.
-    for (const [around, inside] of Map.groupBy(places, ({ place }) => path.posix.dirname(place))) {
-      const names = inside.map(({ place }) => place)
-      if (areJoined(around, names)) await this.#keepTogether(around, inside[0]!.kind)
+    const foldersOf = ({ place }: { readonly place: string }) => foldersAround(place, status.root)
+    // Of a folder in which it has a file, git lists one by one what is new or changed there.
+    const kinds = new Map<string, Set<string>>()
+    for (const each of places) {
+      for (const around of foldersOf(each)) kinds.set(around, (kinds.get(around) ?? new Set()).add(each.kind))
     }
-    for (const { entry, kind, place } of places) {
-      if (this.#leftOut.has(path.posix.dirname(place))) continue
+    const joined = [...kinds].map(async ([around, kinds]) => {
+      const names = await readdir(around).catch(() => [])
+      const entries = names.map((name) => `${around}/${name}`)
+      if (areJoined(around, entries)) await this.#keepTogether(around, kinds)
+    })
+    await Promise.all(joined)
+    for (const each of places) {
+      const { entry, kind, place } = each
+      if (foldersOf(each).some((around) => this.#leftOut.has(around))) continue
       if (place !== entry && !hasUnreadableName(entry)) await this.#addBelow(place, kind, ignored)
       else this.#add(place, kind)
     }
@@ -157,10 +165,10 @@ class Look {
   }
 
   /** Nothing of it is ever brought back or taken away. Files elsewhere are, so the rest counts as whole. */
-  async #keepTogether(folder: string, kind: string): Promise<void> {
+  async #keepTogether(folder: string, kinds: ReadonlySet<string>): Promise<void> {
     this.#leftOut.add(folder)
     if (isMadeAnew(path.posix.dirname(folder), this.#folder)) return
-    this.#joined.set(folder, kind)
+    this.#joined.set(folder, kinds)
     const { stdout } = await runGit(folder, ['rev-parse', '--verify', '--quiet', 'HEAD'])
     this.#joinedCommits.set(folder, stdout.trim())
   }
@@ -194,8 +202,12 @@ class Look {
         this.#repositories.add(folder)
         continue
       }
+      if (isOfPrograms(folder)) {
+        this.#leftOut.add(folder)
+        continue
+      }
       if (areJoined(folder, [...inner, ...own])) {
-        await this.#keepTogether(folder, kind)
+        await this.#keepTogether(folder, new Set([kind]))
         continue
       }
       files.push(...own.filter((file) => !ignored.has(file)))
@@ -212,6 +224,12 @@ class Look {
     }
     return files.slice(0, most + 1)
   }
+}
+
+/** Up to the root of a repository. That itself counts only for what lies right in it. */
+function foldersAround(place: string, root: string): readonly string[] {
+  const folder = path.posix.dirname(place)
+  return path.posix.dirname(folder).length > root.length ? [folder, ...foldersAround(folder, root)] : [folder]
 }
 
 async function entriesIn(folder: string, most: number) {

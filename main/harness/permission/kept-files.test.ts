@@ -160,6 +160,14 @@ test('a history and the data of a database go only after a question, also by git
   await writeFile(path.join(cwd, '.gitignore'), 'data\n.*')
   for (const name of ['.hg', '.dotfiles']) made.add(name)
   expect(await losing(cleaning)).toEqual(['git clean -fdx'])
+
+  // A server goes on in what somebody has committed.
+  git('add', '-f', 'data')
+  git('commit', '-qm', 'first')
+  expect(await losing(['git reset --hard', 'git clean -fd'])).toEqual([])
+  await writeFile(path.join(cwd, 'data/pg/PG_VERSION'), '17')
+  await write(['data/pg/base'])
+  expect(await losing(['git reset --hard', 'git clean -fdx'])).toEqual(['git reset --hard', 'git clean -fdx'])
 })
 
 test('what goes with a working tree beside the project is lost where nobody can keep it', async () => {

@@ -19,8 +19,6 @@ import type { MadeFiles } from './made-files.ts'
 /** In bytes, of a command. */
 const mostBytes = 100 * 1024 ** 2
 const mostEntries = 50_000
-/** Files that a command has changed, for the notes on the agent's work. */
-const mostHeard = 64
 /** Before work is thrown away, a command waits longer for git than others do. */
 const patienceMs = 20_000
 
@@ -59,12 +57,12 @@ export async function filesToKeep(
     isMadeAnew: (file: string) => isOutput(file, folder),
   }
   const hear = (changed: readonly string[]) => {
-    if (changes) changes.files = changed.filter((file) => !traits.isMadeAnew(file)).slice(0, mostHeard)
+    if (changes) changes.files = changed.filter((file) => !traits.isMadeAnew(file))
   }
   // Of a file that nobody can open, only a look at all tells afterwards whether it's gone.
   const areAllReadable = paths.length === all.length
   const areAllNamed = changing.every(({ endangers }) => endangers) && named.isWhole && unlisted.length === 0
-  if (areAllNamed && areAllReadable) {
+  if (areAllNamed && areAllReadable && !(await haveTwins(paths))) {
     return {
       paths,
       ...traits,
@@ -108,6 +106,12 @@ export async function filesToKeep(
       return [...changed, ...(await touchedSince(before, begun))]
     },
   }
+}
+
+/** What is written to a file with another name (a hard link) also stands there. */
+async function haveTwins(files: readonly string[]): Promise<boolean> {
+  const entries = await Promise.all(files.map((file) => lstat(file).catch(() => undefined)))
+  return entries.some((entry) => entry?.isFile() && entry.nlink > 1)
 }
 
 /** There may be room for a part only, and what lies in a folder that the command names will most likely change. */
@@ -234,15 +238,17 @@ async function discardedBy({ folder, kinds }: Discarded, names: readonly string[
   const behind = async (name: string) =>
     isPattern(name) ? ((await filesBehind(name, places)) ?? [look.folder]) : [name]
   const named = names ? (await Promise.all(names.map(behind))).flat() : [look.folder]
-  const meantOf = (all: ReadonlyMap<string, string>) =>
-    [...all].flatMap(([file, sign]) => {
-      const kind = sign === '?' ? 'new' : sign === '!' ? 'ignored' : 'changed'
-      return kinds.includes(kind) && named.some((place) => isInside(place, file)) ? file : []
-    })
-  const files = meantOf(look.files)
+  const isMeant = (place: string, sign: string) => {
+    const kind = sign === '?' ? 'new' : sign === '!' ? 'ignored' : 'changed'
+    return kinds.includes(kind) && named.some((each) => isInside(each, place) || isInside(place, each))
+  }
+  const files = [...look.files].flatMap(([file, sign]) => (isMeant(file, sign) ? file : []))
+  const joined = [...look.joined].flatMap(([folder, signs]) =>
+    [...signs].some((sign) => isMeant(folder, sign)) ? folder : [],
+  )
   // Changed ones are listed first.
   const areAllListed = look.isWhole || (kinds.join() === 'changed' && look.heads.size > 0)
-  return { files, joined: meantOf(look.joined), isWhole: areAllListed && files.length <= mostKept }
+  return { files, joined, isWhole: areAllListed && files.length <= mostKept }
 }
 
 /** Git also finds a working tree by the last names of its path: `git worktree remove feature`. */

@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { existsSync } from 'node:fs'
-import { mkdir, readdir, readFile, truncate, writeFile } from 'node:fs/promises'
+import { link, mkdir, readdir, readFile, truncate, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { Effect } from 'effect'
@@ -88,6 +88,16 @@ test.each(['without git', 'with git'])(
     expect(events.filter(({ type }) => type === 'permission.asked')).toEqual([])
   },
 )
+
+test('a file that also has another name comes back at both', async () => {
+  const { ask, folder, undo } = await startWorking(['echo four >> draft.md'])
+  const names = ['draft.md', 'kept.md'].map((name) => path.join(folder, name))
+  await link(names[0]!, names[1]!)
+  await ask('Add a line.')
+  await undo()
+  const texts = await Promise.all(names.map((name) => readFile(name, 'utf8')))
+  expect(texts).toEqual([files['draft.md'], files['draft.md']])
+})
 
 test('a deleted file that is too large to be kept is named, and only one of the person needs a question', async () => {
   const lines = ['rm photo.jpg', 'truncate -s 11M made', 'rm made', 'rm mine']

@@ -43,7 +43,7 @@ export function makeModelRequests({ hooks }: Pick<EngineParts, 'hooks'>): ModelR
         if (wasAlone || !isCrowded(failure)) return failure
         askAlone(sent.url)
         // Without this status it would count as too long a request.
-        return new ModelFailure({ ...failure, status: 503, crowded: true })
+        return new ModelFailure({ ...failure, message: failure.message, status: 503, crowded: true })
       }),
     )
     const { usage, bytes, ...answer } = yield* attempt(async () => collector.end())

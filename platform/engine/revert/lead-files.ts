@@ -169,9 +169,26 @@ interface Step {
 }
 
 function stepsOf(changes: readonly FileChange[], direction: 'back' | 'forth'): readonly Step[] {
-  const forth = changes.map(({ after, before, whose }) => ({ from: before, to: after, isExact: whose !== 'named' }))
+  const forth = withoutLoops(changes).map(({ after, before, whose }) => ({
+    from: before,
+    to: after,
+    isExact: whose !== 'named',
+  }))
   if (direction === 'forth') return forth
   return forth.toReversed().map(({ from, isExact, to }) => ({ from: to, to: from, isExact }))
+}
+
+/**
+ * Leaves out what has come to nothing. Two commands at once have begun from the same: what the first one has left is only a
+ * part of what the other has.
+ */
+function withoutLoops(changes: readonly FileChange[]): readonly FileChange[] {
+  const way: FileChange[] = []
+  for (const change of changes) {
+    const start = way.findIndex(({ before }) => before === change.before)
+    way.splice(start < 0 ? way.length : start, way.length, change)
+  }
+  return way
 }
 
 interface End {

@@ -210,7 +210,7 @@ class ChangeNotes {
     for (const { kept, noted, path } of files) {
       const committed = this.#committed.get(path)
       const before = kept ? (kept.copy ? await contentOfCopy(kept.copy) : kept.insteadOfHash) : committed
-      if (noted) this.#noteAround(noted, path, before, !kept)
+      if (noted && !(await this.#isPart(noted, path))) this.#noteAround(noted, path, before, !kept)
       else if (!kept) await this.#noteOther(path, committed)
       else if (before) await this.#noteChange({ ...kept, before })
       else this.#made.push({ path })
@@ -219,6 +219,13 @@ class ChangeNotes {
       const isCommitted = typeof this.#committed.get(file.path) === 'object'
       await this.#noteChange({ ...file, isCommitted, isNamed: true })
     }
+  }
+
+  /** Whether a command beside this one, which has ended before it, has seen only a part of the change. */
+  async #isPart(noted: readonly FileChange[], path: string): Promise<boolean> {
+    const isOfCommand = ({ isOpen, sessionID, whose }: FileChange) =>
+      !isOpen && whose !== 'named' && this.#around.chat.has(sessionID)
+    return noted.every(isOfCommand) && noted.at(-1)!.after !== hashOfFound(await this.#look(path))
   }
 
   /** Of a file that another chat has noted, what happened ahead of that and after it may still be this command's. */

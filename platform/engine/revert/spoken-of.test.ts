@@ -14,6 +14,7 @@ const inputs = [
   {
     command: `prettier --write docs/ 'assets/*.{scss,less}' *.test.js; for name in one two; do sort "$name.csv"; done`,
   },
+  { path: 'C:\\shop\\lib\\start.ts' },
   { cwd: folder, path: 'Übersicht', content: "folder = path.join(root, 'data', day)" },
 ]
 
@@ -53,6 +54,7 @@ test.each([
   ['letter.md', 'only the person has'],
   ['old.md', 'only in an earlier turn'],
   ['src/letter.md', 'only of a file beside it'],
+  ['lib/letter.md', 'only of a file beside it, as Windows writes it'],
   ['my-page.ts', 'only of a longer name'],
   ['shop.json', 'only of a value in its script'],
   ['page.js', 'only of longer endings'],

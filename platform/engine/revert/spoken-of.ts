@@ -60,14 +60,14 @@ async function readWords({ sessions, transcript }: EngineStore, { sessionID, tur
 const endingsOf = (name: string) => [...name.matchAll(/(?<=.)\./g)].map(({ index }) => name.slice(index))
 
 /** How far to look around a word. */
-const [mostBefore, mostAfter] = [40, 3]
+const [mostBefore, mostAfter] = [40, 4]
 /** In JSON, the end of a line sticks to the next word: `\nletter.md`. */
 const beforeName = /(?:^|[^\p{L}\p{N}_.-]|\\[nrt])$/u
 /** Not the end of a file's name, but `"$name.md"`. */
 const beforeEnding = /(?:^|[^\p{L}\p{N}_)\]-]|[$%]\w+)$/u
 const afterName = /^(?![\p{L}\p{N}_]|[.-][\p{L}\p{N}])/u
-/** Who edits `src/page.ts` has not spoken of the letter beside it. */
-const afterFolder = /^(?![\p{L}\p{N}_]|[.-][\p{L}\p{N}]|\/\.?[\p{L}\p{N}_])/u
+/** Who edits `src/page.ts` has not spoken of the letter beside it. In JSON, `\` between names is written twice. */
+const afterFolder = /^(?![\p{L}\p{N}_]|[.-][\p{L}\p{N}]|(?:\/|\\\\)\.?[\p{L}\p{N}_])/u
 
 function holds(text: string, word: string, kind: Kind): boolean {
   const [before, after] = [kind === 'ending' ? beforeEnding : beforeName, kind === 'folder' ? afterFolder : afterName]

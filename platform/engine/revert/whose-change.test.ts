@@ -1,4 +1,4 @@
-import { mkdir, rename, writeFile } from 'node:fs/promises'
+import { mkdir, rename, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { type KeptFiles, type PluginHandle, slashed } from '../index.ts'
@@ -110,5 +110,26 @@ test('also what a script has deleted comes back when it has renamed the folder i
   expect(await undo()).toEqual(nothingLeft)
   expect(await readAll(['plan.md', 'notes.md'])).toEqual(['1\n', '1\n'])
   await rename(`${folder}-2`, join(folder, 'renamed'))
+  await close()
+})
+
+test.each([
+  { script: 'echo 2 >> plan', unclear: [] },
+  { script: 'for file in p*; do echo 2 >> $file; done', unclear: ['plan'] },
+])('of two commands at once, what one goes on writing when the other has ended comes back: $script', async (work) => {
+  const ends = 'until [ -e "$PWD-begun" ]; do sleep 0.05; done'
+  const answers = [[write('add', work.script)], [shell(ends), shell(`sh add; ${waits}; sh add`)], ['Done.']]
+  const { at, close, event, folder, prompt, putBack, read, undo, undoUnclear, wait } = await startWithCommands([], {
+    answers,
+  })
+  await writeFile(at('plan'), '1\n')
+  await prompt('Work')
+  await event('session.tool.success', 2)
+  await writeFile(`${folder}-go`, '')
+  await wait()
+  expect(await undo()).toEqual({ left: [], unclear: work.unclear })
+  expect([await undoUnclear(), await read('plan')]).toEqual([nothingLeft, '1\n'])
+  expect([await putBack(), await read('plan')]).toEqual([nothingLeft, '1\n2\n2\n'])
+  for (const end of ['begun', 'go']) await rm(`${folder}-${end}`)
   await close()
 })

@@ -150,7 +150,8 @@ export function makeFileChangeStore({ sql, write }: Database): FileChangeStore {
         if (last?.whose !== 'unclear') return void add(turn, path, { ...change, whose: 'unclear' })
         // What it held is kept once a turn: what a server writes to would fill the disk.
         const { after, before } = change
-        if (last.after !== (before && hashOfHeld(before))) return
+        // Or a command beside this one has seen a part of the change.
+        if (![last.after, last.before].includes(before && hashOfHeld(before))) return
         sql.run`UPDATE file_change SET after = ${after ?? null} WHERE id = ${last.id}`
       })
     },

@@ -9,5 +9,6 @@ test('arguments are read as models write them, or it is said what is wrong with 
     expect(readArguments('read', cutOff)).toBe(incompleteArguments)
   }
   expect(readArguments('read', "{path: 'a'}")).toMatch(/^Invalid arguments for read: Expected property name/)
+  expect(readArguments('say', '{"text": "He said "no"."}')).toMatch(/, behind {"text": "He said "$/)
   expect(readArguments('read', '["a"]')).toBe('Invalid arguments for read: Expected a JSON object.')
 })

@@ -25,8 +25,19 @@ function parse(raw: string): unknown {
   try {
     return JSON.parse(raw)
   } catch {
-    return JSON.parse(raw.replace(textInQuotes, (text) => text.replace(/[\n\r\t]/g, escaped)))
+    const text = raw.replace(textInQuotes, (quoted) => quoted.replace(/[\n\r\t]/g, escaped))
+    try {
+      return JSON.parse(text)
+    } catch (error) {
+      throw new Error((error as Error).message + placeOf(error as Error, text))
+    }
   }
+}
+
+/** A model can't count to a position, and no longer sees what it has written. */
+function placeOf({ message }: Error, text: string): string {
+  const [, position] = /at position (\d+)/.exec(message) ?? []
+  return position ? `, behind ${text.slice(Math.max(0, Number(position) - 30), Number(position))}` : ''
 }
 
 const escaped = (character: string) => JSON.stringify(character).slice(1, -1)

@@ -294,7 +294,11 @@ test('a chat that had no room beside others is asked anew, and not shortened', a
   })
   await engine.ask('Hi')
   await engine.ask('Go')
-  expect((await engine.transcript()).map(({ type }) => type)).not.toContain('compaction')
+  const transcript = await engine.transcript()
+  expect(transcript.map(({ type }) => type)).not.toContain('compaction')
+  expect(transcript).toContainEqual(
+    expect.objectContaining({ error: expect.objectContaining({ message: 'Context size has been exceeded.' }) }),
+  )
   expect(engine.model.requests[2]!.body.messages).toEqual(engine.model.requests[1]!.body.messages)
 })
 
