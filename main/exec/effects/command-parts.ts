@@ -42,19 +42,22 @@ export const listing = ':'
 
 const deepest = 20
 const mostParts = 1000
+const mostWords = 1000
 
-/** All commands of a line, also those within brackets and words. Nothing when it can't be read whole. */
+/** All commands of a line, also those within brackets and words. Nothing when it can't be read whole, or is too long. */
 export function commandParts(line: string): readonly CommandPart[] | undefined {
   const parts: CommandPart[] = []
   try {
     new LineReader(line, parts, [0]).readCommands()
-    return parts
+    return countWords(parts) > mostWords ? undefined : parts
   } catch (error) {
     // Thousands of open brackets end the stack.
     if (error instanceof Unreadable || error instanceof RangeError) return
     throw error
   }
 }
+
+const countWords = (parts: readonly CommandPart[]): number => parts.reduce((sum, part) => sum + textsOf(part).length, 0)
 
 /** What stands for them behind a backslash, as in `$'a\n'`. */
 const spaces: Readonly<Record<string, string>> = { n: '\n', r: '\r', t: '\t' }
@@ -175,6 +178,8 @@ class LineReader {
 
   #addWord(word: string): void {
     const { words } = this.#command
+    // All of them are looked through for each new one.
+    if (words.length === mostWords) throw new Unreadable()
     if (words.every((each) => leadingWords.includes(each))) this.#blocks.change(word, this.#at, this.#command)
     // `for a do`
     if (word === 'do' && words.at(-2) === 'for') {

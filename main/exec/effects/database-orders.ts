@@ -16,7 +16,9 @@ const undoingAll =
 const otherWays = [
   ...['downgrade base', String.raw`migrate \w+ zero`],
   ...['(?:schema|structure) load', 'seed replant', 'reset_db', String.raw`(?:\S*manage\.py|django-admin) flush`],
-  ...['--force-reset', '--accept-data-loss', 'mongo(?:import|restore) (?:.* )?--drop'],
+  ...['--force-reset', '--accept-data-loss'],
+  // From each to the next, or a long line would be read again and again.
+  String.raw`mongo(?:import|restore) (?:(?!mongo(?:import|restore) )\S+ )*--drop`,
   'doctrine fixtures load(?! .*--append)',
   // Elsewhere it may be a module that is called so: `gradlew database:clean`, `mvn -pl db clean`.
   String.raw`(?:flyway(?: -\S*)*|wp db|airflow db) clean`,

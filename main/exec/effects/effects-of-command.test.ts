@@ -108,6 +108,7 @@ test.each<[string, string[]]>([
       ...['for ((i=0;i<3;i++)); do touch a$i; done', 'n=0; while [ $n -lt 3 ]; do n=$((n+1)); touch a$n; done'],
       ...['dropdb shop_test', "psql shop_test -c 'drop table a'", "psql shop -c 'delete from a where b = 1'"],
       ...['for i in 1 2; do ping a$i; done; ping $(hostname)', 'hostnamectl; ufw status', 'ldapsearch a; lvs'],
+      ...['ip route get a; ifconfig a; firewall-cmd --list-all', 'mdadm --detail /dev/a; wipefs /dev/a'],
       ...['service a status', 'aws-vault exec a -- terraform plan', 'vault server -dev', 'conda run -n aws make'],
       ...["tmux send-keys ':%s/a b/c (d/g' Enter", 'tmux bind k kill-pane', "screen -X stuff 'ls -l^M'"],
       ...['sysctl -n hw.ncpu', 'gsettings get a b', 'ansible-playbook a.yml --check'],
@@ -226,9 +227,19 @@ test.each<[string, string[]]>([
       ...['openssl req -x509 -keyout ~/a -out b', 'gpg --delete-secret-keys ada', 'gpg -o ~/a -d b'],
       ...["tmux new-window 'rm ~/a'", 'tmux split-window -l 9 rm ~/a', "screen -X stuff 'rm ~/a^M'"],
       ...['userdel a', 'ldapmodify -f a', 'lvremove a', 'nmcli con down a', 'ufw disable'],
+      ...['ip -4 link set a down', 'ifconfig a down', 'wipefs -a /dev/a', 'cryptsetup luksFormat /dev/a', 'init 6'],
       ...['tmux kill-server', 'docker rm -f $(docker ps -aq)', 'docker ps -q | xargs docker stop'],
       ...['f() { rm -r "$1"; }; f ~', 'f() { cd ~; }; f; rm a', 'f() (cd ~; rm a); f'],
-      ...['trash ~/a', 'zip -r ~/a.zip b', 'zip -rm a.zip ~/b', 'tree -o ~/a', 'rustup target add a'],
+      ...[
+        'trash ~/a',
+        'gio trash ~/a',
+        'direnv exec . rm -r ~/a',
+        'mise exec node@22 -- rm ~/a',
+        'zip -r ~/a.zip b',
+        'zip -rm a.zip ~/b',
+        'tree -o ~/a',
+        'rustup target add a',
+      ],
       ...['C="rm -r ~/a"; sh -c "$C"', 'docker compose -f ../a/b.yml up -d', 'adb shell rm -r /sdcard/a'],
     ],
   ],
@@ -360,8 +371,8 @@ test('what neither git nor "Undo" gives back is marked', () => {
 
 test('a long line holds nothing up', () => {
   const begun = process.cpuUsage()
-  const pieces = ['((((', '$(', '${', '`', '{a,', 'a ', '"$x" ', '<<a\n', 'x=a$x$x;', '>a ']
-  for (const piece of pieces) judged(piece.repeat(20_000).slice(0, 100_000))
+  const pieces = ['((((', '$(', '${', '`', '{ ', '{a,', 'a ', '"$x" ', '<<a\n', 'x=a$x$x;', '>a ']
+  for (const piece of pieces) judged(piece.repeat(50_000).slice(0, 100_000))
   const calls = (index: number) => `f${index}() { ${`f${index + 1}; `.repeat(100)}}; `
   judged(`${[0, 1, 2, 3, 4, 5].map(calls).join('')}f0`)
   // A picture in code.

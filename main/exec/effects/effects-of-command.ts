@@ -27,7 +27,6 @@ import { assignment, partStarter, startsAnother, toolStartedBy } from './started
 import { nameIn, partSettings, Scopes, type Surroundings, withSettings } from './surroundings.ts'
 
 const longestLine = 100_000
-const mostWords = 1000
 const deepest = 6
 /**
  * Commands that are judged once more because of loops, by how far within others the line stands. A loop that needs more
@@ -120,7 +119,7 @@ class LineJudge {
 
   judge(line: string): readonly JudgedEffect[] {
     const parts = line.length > longestLine || this.#depth > deepest ? undefined : commandParts(line)
-    if (!parts || countWords(parts) > mostWords) return unclear
+    if (!parts) return unclear
     this.#rest += line.replace(plainUses, ' ')
     this.#parts = parts
     this.#judgeAll(parts)
@@ -450,5 +449,3 @@ class LineJudge {
     return secrets.some((name) => part.words.some((word) => holdsVariable(word, name)))
   }
 }
-
-const countWords = (parts: readonly CommandPart[]): number => parts.reduce((sum, part) => sum + textsOf(part).length, 0)

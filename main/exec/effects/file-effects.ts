@@ -216,6 +216,7 @@ export const fileJudges: Readonly<Record<string, Judge>> = {
   unlink: deletingAll,
   shred: deletingAll,
   ...forAll(['trash', 'trash-put'], deletingAll),
+  gio: (call) => afterFirst(desktopOrders.get(call.args[0] ?? '') ?? lookingAll)(call),
   rimraf: deletingAll,
   'del-cli': deletingAll,
   // Of files that are the same, all but one.
@@ -224,7 +225,7 @@ export const fileJudges: Readonly<Record<string, Judge>> = {
   mv: movingAll,
   truncate: replacingAll,
   tee: (call) => writing(hasOption(call.args, 'a', 'append') ? changingAll(call) : replacingAll(call)),
-  ...forAll(['touch', 'mkdir', 'mkfifo', 'setfacl'], changingAll),
+  ...forAll(['touch', 'mkdir', 'mkfifo'], changingAll),
   // What they make of a file gets another name.
   ...forAll(['gzip', 'gunzip', 'bzip2', 'xz', 'rename'], (call) => [unnamed, ...changingAll(call)]),
   ...forAll(['dos2unix', 'crudini'], replacingAll),
@@ -238,10 +239,21 @@ export const fileJudges: Readonly<Record<string, Judge>> = {
   ]),
   ...forAll(['mogrify', 'jpegoptim', 'optipng', 'pngquant', 'gifsicle', 'sips'], convertingAll),
   ...forAll(['convert', 'magick', 'ffmpeg', 'sox', 'pdftk', 'pdfunite', 'qpdf', 'ocrmypdf'], converting),
-  ...forAll(['chmod', 'chown', 'chgrp'], afterFirst(changingAll)),
+  ...forAll(['chmod', 'chown', 'chgrp', 'setfacl'], (call) =>
+    afterFirst(changingAll)(call).map((judged) => ({ ...judged, changesRights: true })),
+  ),
   ...forAll(['uniq', 'xxd'], afterFirst(replacingAll)),
   ...forAll(['cp', 'ln', 'install', 'ditto'], copyingAll),
 }
+
+/** Of `gio`, by which desktops handle files. */
+const desktopOrders: ReadonlyMap<string, Judge> = new Map([
+  ['copy', copyingAll],
+  ['move', movingAll],
+  ['remove', deletingAll],
+  ['save', replacingAll],
+  ['trash', deletingAll],
+])
 
 function findEffects(call: ProgramCall): readonly JudgedEffect[] {
   const { args, deleting, looking, replacing, starting } = call

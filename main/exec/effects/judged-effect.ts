@@ -49,6 +49,8 @@ export interface JudgedEffect {
   readonly namesKeys?: true
   /** A database remembers it, whatever happens to files. */
   readonly isInDatabase?: true
+  /** It changes who may read, write or run the files that `endangers` names. Nobody keeps that. */
+  readonly changesRights?: true
   /** Of git. Nothing leads to their commits any more. */
   readonly deletesBranches?: true
   /** Later commands may send to another place than the name of a remote has stood for. */

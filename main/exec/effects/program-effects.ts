@@ -151,14 +151,17 @@ const global = linesWith(
   String.raw`docker (?:\w+ prune|context (?:use|update|rm))\b`,
   String.raw`(?:conda|mamba) (?:env remove|remove .*--all)\b`,
   'tmux kill-server',
-  '(?:poweroff|halt)$',
+  String.raw`(?:poweroff|halt)$|(?:tel)?init \d`,
   'sysctl .*(?:-w|-p|=)',
   'gsettings (?:re)?set',
   // Accounts, disks and servers: `userdel`, `lvremove`, `ldapmodify`
   '(?:group|ldap|lv|ns|pv|snmp|user|vg)(?:add|create|del|extend|mod|passwd|reduce|remove|resize|set|update)',
   String.raw`lpadmin|nmcli .*\b(?:add|delete|disconnect|down|modify|off)\b`,
-  'mkfs',
+  String.raw`ip (?:-\S+ )*\w+ (?:add|append|change|del\w*|flush|replace|set)\b`,
+  String.raw`ifconfig \S+ \S|if(?:down|up) |wg-quick |firewall-cmd .*--(?:add|panic-on|remove|set)`,
+  'mkfs|mkswap|swapoff|blkdiscard|wipefs .*-a',
   '(?:s?fdisk|parted)(?! -l| --list)',
+  '(?:cryptsetup|mdadm|tune2fs)(?! -l| --(?:detail|examine|version)| isLuks| luksDump| status)',
 )
 
 /** Databases, volumes and machines go with all that is in them. */

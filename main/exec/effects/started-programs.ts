@@ -49,10 +49,16 @@ export function partStarter(program: string, args: readonly string[]): readonly 
 
 /** They start a tool of the project, or one that they fetch. */
 const toolStarters = /^(?:npx|bunx|uvx|(?:npm|pnpm|yarn) exec|(?:pnpm|yarn) dlx|(?:uv|poetry|pipenv) run|bundle exec)$/
+/** They give a command the surroundings or the keys of a project. */
+const surroundings = /^(?:(?:asdf|chamber|direnv|mise) exec|mise x|(?:doppler|infisical|op) run)$/
 const valuedToolOptions = /^(?:-[pcw]|--(?:package|call|with|from))$/
 
 /** The tool of `npx -y vercel@latest --prod` with its arguments, or the line behind `npx -c`. */
 export function toolStartedBy(program: string, args: readonly string[]): readonly string[] | string | undefined {
+  if (surroundings.test(`${program} ${args[0]}`)) {
+    const mark = args.indexOf('--')
+    return args.slice(mark > 0 ? mark + 1 : program === 'direnv' ? 2 : 1) // `direnv` wants a folder first
+  }
   const isOneWord = toolStarters.test(program)
   if (!isOneWord && !toolStarters.test(`${program} ${args[0]}`)) return
   const words = args.slice(isOneWord ? 0 : 1)

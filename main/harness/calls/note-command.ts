@@ -14,7 +14,7 @@ import { type CallScene, helping } from './call-scene.ts'
 
 const keptCommands = 24
 const keptOfCommand = 200
-/** Of a command. */
+/** So many files are noted of those that one command has changed. */
 const mostNoted = 64
 
 /** Notes how the project stands before a command. */

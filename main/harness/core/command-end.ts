@@ -122,6 +122,6 @@ function pipesOf(line: string): readonly Pipe[] | undefined {
 const plain = (command: string): string =>
   command
     .replace(/\s+/g, ' ')
-    .replace(/ ?(?:\d*[<>]&\d|&?\d*>>? ?[^ |;&]+)/g, '')
+    .replace(/ ?(?:(?<!\d)\d*[<>]&\d|&?(?<!\d)\d*>>? ?[^ |;&]+)/g, '')
     .replace(/^ ?(?:(?:\w+=\S*|env(?= \w+=)|time|timeout \S+) )+/, '')
     .trim()

@@ -28,20 +28,6 @@ const namesIn = (folder: string) => readdir(folder).catch((): string[] => [])
 
 export const patchOf = (copy: string): string => `${copy}.patch`
 
-/** What git ignores and nobody has built in for a day. */
-async function removeBuilt(copy: string, now: number): Promise<void> {
-  const question = ['ls-files', '--others', '--ignored', '--exclude-standard', '--directory', '-z']
-  const { stdout } = await runQuarantineGit(copy, question)
-  for (const name of stdout.split('\0').filter((file) => file.endsWith('/') && built.includes(path.basename(file)))) {
-    const folder = path.join(copy, name)
-    const changes = await Promise.all(
-      ['.', ...(await namesIn(folder))].map((each) => lastChange(path.join(folder, each))),
-    )
-    if (now - Math.max(...changes) <= dayMs) continue
-    await rm(folder, { recursive: true, force: true }).catch(() => {}) // some of it may be another account's
-  }
-}
-
 /**
  * Puts a patch in the place of a copy in which nothing has happened for a week. The copy stays if anything in it would be
  * lost, and if git can't tell: without a repository, or when the project has moved.
@@ -77,6 +63,20 @@ export async function packWorktree(copy: string, now = Date.now()): Promise<void
   const { code } = await runQuarantineGit(project.stdout.trim(), remove, { timeoutMs: removalLimitMs })
   // After any other failure the copy may be half gone, and only the patch holds the work.
   if (code === refused && patch !== 'none') await rm(patch)
+}
+
+/** What git ignores and nobody has built in for a day. */
+async function removeBuilt(copy: string, now: number): Promise<void> {
+  const question = ['ls-files', '--others', '--ignored', '--exclude-standard', '--directory', '-z']
+  const { stdout } = await runQuarantineGit(copy, question)
+  for (const name of stdout.split('\0').filter((file) => file.endsWith('/') && built.includes(path.basename(file)))) {
+    const folder = path.join(copy, name)
+    const changes = await Promise.all(
+      ['.', ...(await namesIn(folder))].map((each) => lastChange(path.join(folder, each))),
+    )
+    if (now - Math.max(...changes) <= dayMs) continue
+    await rm(folder, { recursive: true, force: true }).catch(() => {}) // some of it may be another account's
+  }
 }
 
 /** Of a file, or of the folder from which it has gone. */

@@ -81,7 +81,10 @@ const endLongWait = ({ cfg, sessionState }: HarnessPluginContext, sessionID: str
   return isOver ? Effect.fail(new Error(reason)) : Effect.void
 }
 
-/** A model that has used up its steps is asked for its answer, without tools. One that calls some all the same is stopped. */
+/**
+ * A model that has used up its steps is asked for its answer, without tools, and so is one on this computer that only repeats
+ * itself. One that calls some all the same is stopped.
+ */
 const endLongTurn = ({ cfg, sessionState }: HarnessPluginContext, event: Context, isLocal: boolean) => {
   const { maxTurnSteps } = cfg
   const { idleCalls, isGoalModeTurn } = sessionState(event.sessionID)
