@@ -186,5 +186,8 @@ export interface PluginHost extends HarnessHost, ProviderHost {
 }
 
 type ProviderHost = Required<
-  Pick<ProviderCallbacks, 'onTelemetry' | 'onTurnStatus' | 'registerActiveStreamCanceller' | 'shouldBumpSampling'>
+  Pick<
+    ProviderCallbacks,
+    'isAside' | 'onTelemetry' | 'onTurnStatus' | 'registerActiveStreamCanceller' | 'shouldBumpSampling'
+  >
 >

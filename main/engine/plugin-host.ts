@@ -46,6 +46,7 @@ export function pluginHost(ctx: EngineHostContext): PluginHost {
     },
     onBeforeQwen4Request: () => abortLocalPrefixPrewarm(ctx),
     shouldBumpSampling: (sessionId) => (sessionId && samplingBump.peek(sessionId)?.level) || 0,
+    isAside: (sessionId) => known(sessionId)?.managed === false && !ctx.subagents.has(sessionId),
     onClassEExecReceipt: ({ ok, code }) => {
       ctx.harnessDiagnostics.tavikClassEExecCalls += 1
       if (!ok && code !== 'constraint_refused') ctx.harnessDiagnostics.tavikClassEExecRefusals += 1

@@ -53,7 +53,7 @@ export class KeptConversations {
 
   /**
    * Says what a slot holds: a conversation whose next prompt will begin with these tokens. Its person may have left while
-   * it was read.
+   * it was read, and then `folder` is no longer that of whoever is here.
    */
   hold(slot: LlamaContextSequence, next: () => Token[], messages: Messages, folder: SavedOpenings | null): void {
     if (folder === this.#saved) this.#held.set(slot, { next, end: pairsOf(messages).at(-1) })

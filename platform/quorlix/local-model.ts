@@ -1,4 +1,5 @@
 import { readFile, stat } from 'node:fs/promises'
+import { availableParallelism } from 'node:os'
 import { basename } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import type { LlamaContext, LlamaContextSequence, LlamaModel, Token } from 'node-llama-cpp'
@@ -56,11 +57,20 @@ const SAVED_OPENING_TOKENS = 1024
  */
 const OPENING_TOKENS = 16
 
+/** A context that leaves less than this for the first answer is too small for what agents are told. */
+const ANSWER_TOKENS = 512
+
 /** Each holds the whole state of a recurrent model, often some 100 MB. */
 const CHECKPOINTS = 8
 
 /** Sharing out the work of a tiny model takes a hundred times longer than doing it. */
 const ONE_THREAD_BYTES = 64 * 2 ** 20
+
+/**
+ * Threads wait for each other at every step, so one whose core is busy elsewhere holds up all: on eight cores, two of them at
+ * work for somebody else, eight threads write 1 token a second and six write 24. Alone, six are a seventh slower.
+ */
+const SHARE_OF_CORES = 3 / 4
 
 /** A model in memory, with the conversations that it has read. */
 export class LocalModel {
@@ -137,16 +147,17 @@ export class LocalModel {
   prompt(conversation: Conversation): Prompt {
     const text = this.template.render(conversation)
     const tokens = this.#tokenize(text)
-    if (tokens.length < this.contextSize) return { text, tokens }
+    if (tokens.length <= this.contextSize - ANSWER_TOKENS) return { text, tokens }
     const count = (tokens: number) => tokens.toLocaleString('en')
     const room = count(this.contextSize)
     const rules = conversation.messages.filter(({ role }) => role === 'system')
     const hello = this.template.render({ ...conversation, messages: [...rules, { role: 'user', content: 'Hello' }] })
     const least = this.#tokenize(hello).length
-    if (least >= this.contextSize) {
+    if (least > this.contextSize - ANSWER_TOKENS) {
       const details = `It holds ${room} tokens, and their instructions take ${count(least)}. Import one that holds 16,384 or more.`
       throw new RequestError(400, `This model is too small for agents.\n${details}`)
     }
+    if (tokens.length < this.contextSize) return { text, tokens }
     const problem = `Too long for this model: it holds ${room} tokens.`
     const details = `With instructions and tools this takes ${count(tokens.length)}. Use a model with a larger context, or begin a new chat.`
     throw new RequestError(400, `${problem}\n${details}`)
@@ -214,7 +225,9 @@ export class LocalModel {
       }
     } finally {
       const next = this.#nextOpening(request, tokens, answer, !reason)
-      if (!request.isAside) this.#reader.conversations?.hold(slot, next.tokens, next.messages, folder)
+      // The next prompt may tell an answer otherwise that was cut off, so what is sure ends before it.
+      const sure = reason ? next.tokens : () => this.#opening(request)
+      if (!request.isAside) this.#reader.conversations?.hold(slot, sure, next.messages, folder)
       // Who has stopped the reading doesn't want it to go on.
       if (request.isAside || next.hasCall || written.length === 0) slots.release(slot)
       else this.#readingAhead.begin((signal) => this.#readAhead(slots, slot, next.tokens, signal))
@@ -288,7 +301,7 @@ export class LocalModel {
     const context = await this.#model.createContext({
       contextSize: { max: this.contextSize },
       sequences: this.slotCount,
-      threads: this.#model.size < ONE_THREAD_BYTES ? 1 : undefined,
+      threads: this.#threads,
       lora: lora(adapters),
     })
     this.#context = context
@@ -311,6 +324,14 @@ export class LocalModel {
     const scales = this.adapters.map(({ scale }) => scale)
     const engine = [files, scales, this.engine, this.engineBuild, this.slotCount]
     return PromptReader.open(process.env.QWEN4_PREFIX_CACHE_DIR, this.#options.savedOpenings, engine)
+  }
+
+  get #threads() {
+    const { llama, size } = this.#model
+    if (size < ONE_THREAD_BYTES) return 1
+    if (llama.gpu) return undefined
+    // In a container the program may have but a part of the computer's cores.
+    return Math.ceil(Math.min(llama.cpuMathCores, availableParallelism()) * SHARE_OF_CORES)
   }
 
   get #pieceTokens() {

@@ -269,9 +269,10 @@ test('web pages get nothing, also when a foreign name leads here', async () => {
 test('a prompt that the context cannot hold is refused', async () => {
   const { error } = await ask(oneSlot, [user('x'.repeat(9000))])
   expect(error).toEqual({ code: 400, message: expect.stringContaining('this takes 9,008') })
-  const small = await ask(oneSlot, [system('x'.repeat(9000)), user('Hi')])
+  // What is left would hold no answer.
+  const small = await ask(oneSlot, [system('x'.repeat(8000)), user('Hi')])
   expect(small.error.message).toMatch(
-    /^This model is too small for agents\.\nIt holds 8,192 tokens, .* 9,022\. Import one/,
+    /^This model is too small for agents\.\nIt holds 8,192 tokens, .* 8,022\. Import one/,
   )
   const ahead = { messages: [system('x'.repeat(9000))] }
   expect((await post(`${oneSlot}/v1/prefix/prewarm`, ahead)).status).toBe(409)

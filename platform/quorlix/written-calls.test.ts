@@ -26,8 +26,8 @@ test.each<[string, string, unknown]>([
   ],
   [
     'such tags in a file',
-    '<function=read>\n<parameter=text>\n<a><parameter>1</parameter></a>\n</parameter>\n<parameter=path>\na\n</parameter>\n</function>',
-    { text: '<a><parameter>1</parameter></a>', path: 'a' },
+    '<function=read>\n<parameter=text>\n<a><parameter>1</parameter><parameter>2</parameter></a>\n</parameter>\n<parameter=path>\na\n</parameter>\n</function>',
+    { text: '<a><parameter>1</parameter><parameter>2</parameter></a>', path: 'a' },
   ],
   ['the name as a key', '[{"read": {"path": "a"}}]', { path: 'a' }],
   [

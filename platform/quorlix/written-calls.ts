@@ -123,6 +123,7 @@ function readObjectBefore(text: string, end: number): Input | undefined {
 
 const openingTag = /[^<]*<([^<>/\s=]*param(?:eter)?)(?:\s*=\s*"?|\s+name=")([^"<>\s]*)[^<>]*>/y
 const endOfCdata = ']]>'
+const endOfCall = /<\/[^<>]*(?:function|invoke|tool_call)/y
 
 /** `<parameter=path>a.txt</parameter>` and the like. The values may hold tags, too. */
 function readTagged(text: string, start: number): Input | undefined {
@@ -136,7 +137,8 @@ function readTagged(text: string, start: number): Input | undefined {
     at += opened.length
     const withoutBreaks = opened.includes(`${tag}=`) ? withoutOwnLines : withoutLines
     const inner = endOf(/\s*<!\[CDATA\[/y, text, at)
-    const closed = endOfValue(text, inner ?? at, `${inner ? endOfCdata : ''}</${tag}>`)
+    const [opening = ''] = /<[^=]*=/.exec(opened) ?? []
+    const closed = endOfValue(text, inner ?? at, { tag: `${inner ? endOfCdata : ''}</${tag}>`, opening })
     if (closed < 0) {
       const rest = text.slice(at)
       const value = withoutEndTags(rest)
@@ -152,11 +154,12 @@ function readTagged(text: string, start: number): Input | undefined {
   return { arguments: Object.fromEntries(values), isTagged: true, isWhole, end: at }
 }
 
-/** A file may hold such tags, too. Behind the value's own one stands another parameter, or the end of the call. */
-function endOfValue(text: string, start: number, tag: string): number {
+/** A file may hold such tags, too. Behind the value's own one stands the opening of another, or the end of the call. */
+function endOfValue(text: string, start: number, { tag, opening }: { tag: string; opening: string }): number {
   const first = text.indexOf(tag, start)
   for (let end = first; end >= 0; end = text.indexOf(tag, end + 1)) {
-    if (endOf(/[^<]*(?:<[^<>/]*param|<\/[^<>]*(?:function|invoke|tool_call)|$)/y, text, end + tag.length)) return end
+    const next = text.indexOf('<', end + tag.length)
+    if (next < 0 || text.startsWith(opening, next) || endOf(endOfCall, text, next) !== undefined) return end
   }
   return first
 }

@@ -13,6 +13,8 @@ export interface ProviderCallbacks {
   readonly registerActiveStreamCanceller?: (sessionId: string, cancel: (() => void) | null) => void
   /** How much livelier the model should be, because it repeats itself. */
   readonly shouldBumpSampling?: (sessionId: string) => RepeatLevel
+  /** Nobody goes on with such a session: it answers one question beside a conversation. */
+  readonly isAside?: (sessionId: string) => boolean
 }
 
 /** For models that may say the same for ever. */

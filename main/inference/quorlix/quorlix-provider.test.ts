@@ -70,8 +70,10 @@ test('what a template refuses is sent again in a form that it takes', async () =
 
 test('only the answer of a turn tells how it comes along', async () => {
   const [onStreamProgress, onTelemetry] = [vi.fn(), vi.fn()]
-  const answers = [['Hello.'], ['They greeted each other.']]
+  const answers = [['Hello.'], ['They greeted each other.'], ['A pear.']]
+  let isAside = false
   const { ask, engine, model, sessionID, wait } = await start('qwen4-35b-a3b', answers, {
+    isAside: () => isAside,
     onStreamProgress,
     onTelemetry,
   })
@@ -81,7 +83,9 @@ test('only the answer of a turn tells how it comes along', async () => {
   await wait()
   expect(onTelemetry).toHaveBeenCalledTimes(2)
   expect(onStreamProgress).toHaveBeenCalledOnce()
-  expect(model.requests.map(({ headers }) => headers['x-vantrel-aside'])).toEqual([undefined, '1'])
+  isAside = true
+  await ask('What is that?')
+  expect(model.requests.map(({ headers }) => headers['x-vantrel-aside'])).toEqual([undefined, '1', '1'])
 })
 
 test('without an Ergo server nothing is sent', async () => {

@@ -97,10 +97,11 @@ class QuorlixRequests {
     )
     tellStatus(backend.asking(bodyText))
     const running = isTurn ? this.#preemptible(sessionId, request.signal) : undefined
+    const isAside = name === 'qwen4' && (!isTurn || this.#options.isAside?.(sessionId))
     event.request = this.#tracked.buildTrackedRequest({
       targetUrl,
       method: request.method,
-      headers: buildUpstreamHeaders(isTurn || name !== 'qwen4' ? request.headers : asideHeaders(request.headers), {
+      headers: buildUpstreamHeaders(isAside ? asideHeaders(request.headers) : request.headers, {
         stripAuthorization: true,
         apiKey: backend.getApiKey?.(),
         clientHeader: engineNames.clientID,

@@ -74,8 +74,9 @@ export class TavikRequests {
       toolParamTypes: indexToolParameterTypes(body.tools),
     }
 
+    const isAside = !destination.route && (kind !== 'primary' || this.#options.isAside?.(sessionId))
+    const headers = isAside ? asideHeaders(request.headers) : request.headers
     if (kind !== 'primary') {
-      const headers = destination.route ? request.headers : asideHeaders(request.headers)
       const write = createRequestWriter(destination, headers, request.signal)
       // Nobody asks again when this is refused.
       const outgoing = await write(shapeTavikRequest(inPlainForm(body), { reasoningEffort: 'off', model }))
@@ -91,7 +92,7 @@ export class TavikRequests {
       this.#prewarm(destination, model.takesTools ? body : { messages: body.messages }, reasoningEffort)
     }
     const running = this.#preemptible(sessionId, request.signal)
-    const write = createRequestWriter(destination, request.headers, running.signal)
+    const write = createRequestWriter(destination, headers, running.signal)
     const repeatSamplingBump = this.#options.shouldBumpSampling?.(sessionId)
     const { baseUrl } = destination
     const shape = (asked: JsonRecord, options: ShapeOptions) =>

@@ -1,4 +1,3 @@
-import { setTimeout as wait } from 'node:timers/promises'
 import type { BootstrapUpgradeState } from '#shared/contracts/local-model.ts'
 import type { DesktopPrefs } from '#shared/contracts/prefs.ts'
 import {
@@ -30,7 +29,6 @@ export interface BootstrapUpgradeOptions {
   readonly isTurnActive: () => boolean
   readonly onChange: () => void
   readonly logger: Pick<DesktopLogger, 'warn'>
-  readonly turnPollMs?: number
 }
 
 type Progress = Omit<BootstrapUpgradeState, 'enabled'>
@@ -81,7 +79,7 @@ export class BootstrapUpgrade {
   }
 
   async #upgrade(target: string, starter: string | null, transfers: StoreTransfers): Promise<void> {
-    const { getPrefs, isTurnActive, savePrefs, servers, store, turnPollMs = 200, verified } = this.#options
+    const { getPrefs, isTurnActive, savePrefs, servers, store, verified } = this.#options
     if (starter && !store.isInstalled(starter)) {
       this.#enter('downloading_starter', 'Downloading fast starter model…')
       await transfers.download(starter)
@@ -95,7 +93,7 @@ export class BootstrapUpgrade {
     if (isTurnActive()) {
       this.#enter('awaiting_turn_settle', 'Qwen4 35B-A3B verified · Waiting for active turn to finish before swapping…')
     }
-    while (isTurnActive()) await wait(Math.max(20, turnPollMs), null, { ref: false, signal: this.#end.signal })
+    await servers.untilIdle(this.#end.signal)
 
     this.#enter('swapping_to_target', 'Activating Qwen4 35B-A3B…')
     const isStandIn = isZuzuravModelId(getPrefs().selectedModel)

@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { existsSync, mkdirSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test, vi } from 'vitest'
 import type { LocalModelSnapshot } from '#shared/contracts/local-model.ts'
@@ -149,6 +149,8 @@ test('a file that somebody has put there keeps its name, and goes only when they
   const { choose, invoke, models } = await startController()
   const folder = path.join(models.buildSnapshot().modelsRootDir, 'qwen4-35b-a3b')
   const file = await writeModelFile(folder, { fileName: 'my-model.gguf' })
+  const read = path.join(folder, '../../cache/quorlix/conversations')
+  mkdirSync(read, { recursive: true })
   expect(models.buildSnapshot().qwen4).toMatchObject({ installed: true, modelName: 'my-model' })
   // Swarm can share it without a restart.
   await invoke('localModelGetState')
@@ -157,10 +159,10 @@ test('a file that somebody has put there keeps its name, and goes only when they
   const own = { variantId: 'qwen4-35b-a3b-custom' }
   expect(await invoke('localModelVerify', own)).toMatchObject({ ok: true })
   expect(await invoke('localModelDelete', own)).toMatchObject({ canceled: true })
-  expect(existsSync(file)).toBe(true)
+  expect([file, read].map(existsSync)).toEqual([true, true])
   choose.deletes = true
   expect(await invoke('localModelDelete', own)).toMatchObject({ ok: true, snapshot: { qwen4: { installed: false } } })
-  expect(existsSync(file)).toBe(false)
+  expect([file, read].map(existsSync)).toEqual([false, false])
 })
 
 test('any file that chats can be imported, and an adapter that is none is refused', async () => {
@@ -253,7 +255,7 @@ test('a companion goes while its server is stopped', async () => {
 test('a small model answers until the large one is here and nobody is disturbed', async () => {
   const large = Promise.withResolvers<void>()
   let download = () => large.promise
-  const { invoke, models, putFile, putZuzurav, pushed, settings, states, turn } = await startController({
+  const { invoke, models, putFile, putZuzurav, pushed, qwen4, settings, states, turn } = await startController({
     transfers: { download: () => download() },
   })
   await putZuzurav()
@@ -275,10 +277,18 @@ test('a small model answers until the large one is here and nobody is disturbed'
   expect(pushed.at(-1)?.qwen4?.activeVariantId).toBe(q8)
 
   // The next large one comes while this one goes on answering.
-  download = () => new Promise((resolve) => setTimeout(resolve, 100))
+  const next = Promise.withResolvers<void>()
+  download = () => next.promise
   await invoke('localModelStartDownload', { variantId: q4 })
-  await download()
-  expect(states()).toEqual(['ready', 'idle'])
+  turn.isActive = true
+  putFile(`${qwen4Folder}/Qwen4-35B-A3B-Q4_K_M.gguf`)
+  const told = pushed.length
+  next.resolve()
+  await expect.poll(() => pushed.length).toBeGreaterThan(told)
+  const served = () => qwen4.getServerSnapshot().modelFile
+  expect([served(), ...states()]).toEqual(['Qwen4-35B-A3B-Q8_0.gguf', 'ready', 'idle'])
+  turn.isActive = false
+  await expect.poll(served).toBe('Qwen4-35B-A3B-Q4_K_M.gguf')
   expect(settings.getPrefs().selectedModel).toBe(AGENT_TAVIK_MODEL_OPTION_ID)
 
   const upgrade = () => invoke('localModelStartBootstrap', { targetVariantId: q4, awaitCompletion: true })

@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import type { ModelServerState } from '#shared/contracts/local-model.ts'
 import type { DesktopPrefs } from '#shared/contracts/prefs.ts'
 import { isAgentTavikModelId, isQwen4ModelId, isZuzuravModelId } from '#shared/models/model-ids.ts'
@@ -20,6 +21,8 @@ export interface ModelServersOptions {
   readonly isTurnActive: () => boolean
   readonly logger: Pick<DesktopLogger, 'info' | 'warn'>
 }
+
+const turnPollMs = 200
 
 /** The two models that the program manages on this computer. */
 export type ManagedServer = 'qwen4' | 'zuzurav'
@@ -46,6 +49,19 @@ export class ModelServers {
   isRunning(name: ManagedServer): boolean {
     const running: readonly ModelServerState[] = ['ready', 'starting']
     return running.includes(this.#options[name].getServerSnapshot().state)
+  }
+
+  /** Settles when no agent works: whoever then restarts a server cuts off no answer. */
+  async untilIdle(signal?: AbortSignal): Promise<void> {
+    while (this.#options.isTurnActive()) await wait(turnPollMs, null, { ref: false, signal })
+  }
+
+  /** Lets a server have files that have come in the background. One that is just starting has waited for them. */
+  async takeUpFiles(name: ManagedServer, reason: string): Promise<void> {
+    const hasOldFiles = this.#options[name].getServerSnapshot().state === 'ready'
+    await this.untilIdle()
+    if (hasOldFiles) await this.restartIfRunning(name, reason)
+    await this.prewarm()
   }
 
   /** For a change that the server learns of only when it starts. */

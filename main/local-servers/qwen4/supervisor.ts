@@ -101,7 +101,7 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
   /** What the server has read of a person's chats lies on the disk, also from an earlier run. */
   readonly #readChats = personal(
     () => ({}),
-    () => void forgetConversations(this.#options.places),
+    () => void this.forgetConversations(),
   )
 
   constructor(options: Qwen4SupervisorOptions) {
@@ -158,6 +158,11 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
     this.abortActivePrewarm()
     this.#update(idle)
     await this.#sidecar.stop()
+  }
+
+  /** What the server has read of chats. It may take gigabytes, and is of use to its model alone. */
+  forgetConversations(): Promise<void> {
+    return forgetConversations(this.#options.places)
   }
 
   /** For good: nobody who still works starts it again. */

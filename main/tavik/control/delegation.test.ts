@@ -113,15 +113,18 @@ test('work lands among changes that are not committed, and leaves alone what is 
   expect(systemPrompt.append).toContain('compaction_immune_constraints:\n  - (a) No tabs')
 })
 
-test('work in a submodule is in no patch, so the copy stays with it', async () => {
+test('work in repositories within the project is in no patch, so the copy stays with it', async () => {
   let isAtWork = true
-  const { delegate, git, home, project } = await startDelegation(async function* ({ options, say }) {
+  const { delegate, git, home, project, read } = await startDelegation(async function* ({ options, say }) {
     const inner = path.join(options.cwd, 'lib')
     await runGit(home, ['clone', '-q', path.join(home, 'lib'), inner], {
       isTrusted: true,
       env: { GIT_ALLOW_PROTOCOL: 'file' },
     })
-    if (isAtWork) await writeFile(path.join(inner, 'b.txt'), 'mended')
+    if (isAtWork) {
+      await runGit(options.cwd, ['init', '-q', 'made']) // without a commit
+      for (const file of ['a.txt', 'lib/b.txt', 'made/c.txt']) await writeFile(path.join(options.cwd, file), 'mended')
+    }
     yield* say('Mended.')
   })
   const identity = ['-c', 'user.name=a', '-c', 'user.email=a@b.test', '-c', 'commit.gpgSign=false']
@@ -133,8 +136,9 @@ test('work in a submodule is in no patch, so the copy stays with it', async () =
   await git(...identity, 'commit', '-qm', 'lib')
 
   const { receipt, summaryText } = await delegate()
-  expect(summaryText).toContain('What was done in lib belongs to a repository of its own')
+  expect(summaryText).toContain('What was done in made, lib belongs to a repository of its own')
   expect(await readFile(path.join(receipt.worktreePath ?? '', 'lib/b.txt'), 'utf8')).toBe('mended')
+  expect([await read('a.txt'), existsSync(path.join(project, 'made'))]).toEqual(['mended', false])
   isAtWork = false
   expect((await delegate()).receipt.worktreePath).toBe(null)
 })

@@ -12,6 +12,8 @@ const unattended = { SSH_CONNECTION: '1', GIT_TERMINAL_PROMPT: '0' }
 const gitLimitMs = 20_000
 const verifyLimitMs = 120_000
 const keptOutput = 16_384
+/** Names of files may take so many bytes. */
+const longestList = 64 * 1024 * 1024
 
 /** Git in a copy in which another agent works: nothing that the repository names runs, and nobody is asked anything. */
 export const runQuarantineGit = (
@@ -27,21 +29,24 @@ export const runQuarantineGit = (
 
 /**
  * Lets patches of a copy show its new files. Each is added by its name: `git add .` would also look into submodules, and run
- * what their settings name, which another agent may have written.
+ * what their settings name, which another agent may have written. New repositories are left out.
  */
 export async function addNewFiles(folder: string): Promise<GitResult> {
-  const found = await runQuarantineGit(folder, ['ls-files', '--others', '--exclude-standard', '-z'])
-  if (!found.ok || found.stdoutBytes.length === 0) return found
+  const list = ['ls-files', '--others', '--exclude-standard', '-z']
+  const found = await runQuarantineGit(folder, list, { maxOutputBytes: longestList })
+  const names = Buffer.from(found.stdoutBytes).toString('latin1').split('\0') // they may be in any encoding
+  const files = names.filter((name) => !name.endsWith('/')).join('\0')
+  if (!found.ok || files === '') return found
   const add = ['--literal-pathspecs', 'add', '--intent-to-add', '--pathspec-from-file=-', '--pathspec-file-nul']
-  return runQuarantineGit(folder, add, { input: found.stdoutBytes })
+  return runQuarantineGit(folder, add, { input: Buffer.from(files, 'latin1') })
 }
-
-const longestList = 64 * 1024 * 1024
 
 /** The submodules of a copy that hold work, and new repositories in it: their changes are in no patch of the copy. */
 export async function repositoriesWithWork(folder: string): Promise<readonly string[]> {
-  const { stdout } = await runQuarantineGit(folder, ['ls-files', '--stage', '-z'], { maxOutputBytes: longestList })
-  const names = [...stdout.matchAll(/(?<=^|\0)160000 \w+ \d\t([^\0]+)/g)].map(([, name = '']) => name)
+  const list = ['ls-files', '--stage', '--others', '--exclude-standard', '-z']
+  const { stdout } = await runQuarantineGit(folder, list, { maxOutputBytes: longestList })
+  const entries = stdout.matchAll(/(?<=^|\0)(?:160000 \w+ \d\t([^\0]+)|([^\0]+)\/)(?=\0)/g)
+  const names = [...entries].map(([, known, made = '']) => known ?? made)
   const holdWork = await Promise.all(
     names.map(async (name) => {
       const inner = path.join(folder, name)

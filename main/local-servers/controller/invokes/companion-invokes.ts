@@ -65,10 +65,8 @@ export async function downloadCompanion(desk: ModelDesk, id: CompanionId) {
   return { ok: true, started: true, companionId: id, prefs }
 }
 
-function fetch(desk: ModelDesk, id: CompanionId) {
-  const use = () => desk.servers.restartIfRunning(companions[id].server, `${id} download`)
-  fetchInBackground(desk, id, desk.transfers.downloadCompanion(id), use)
-}
+const fetch = (desk: ModelDesk, id: CompanionId) =>
+  fetchInBackground(desk, id, companions[id].server, desk.transfers.downloadCompanion(id))
 
 async function verify({ transfers }: ModelDesk, id: CompanionId) {
   return { ok: true, manifest: await transfers.verifyCompanion(id) }

@@ -1,13 +1,14 @@
 import { messageOf } from '#shared/text/message-of.ts'
 import { isStopped } from '../bootstrap-upgrade.ts'
 import type { ModelDesk } from '../model-desk.ts'
+import type { ManagedServer } from '../model-servers.ts'
 
-/** Lets the files come while nobody waits, and then lets the model have them. */
+/** Lets the files come while nobody waits, and then lets their server have them. */
 export function fetchInBackground(
-  { inBackground, logger, pages }: ModelDesk,
+  { inBackground, logger, pages, servers }: ModelDesk,
   id: string,
+  server: ManagedServer,
   download: Promise<unknown>,
-  use: () => Promise<unknown>,
 ): void {
   const fetched = async () => {
     try {
@@ -19,7 +20,7 @@ export function fetchInBackground(
     }
     logger.info('quorlix', `Downloaded and verified local model ${id}`)
     pages.now()
-    await use()
+    await servers.takeUpFiles(server, `${id} download`)
   }
   inBackground(fetched())
 }

@@ -48,7 +48,10 @@ export const fileInvokes = invokeFamily<ModelFileCalls, ModelDesk>({
     await transfers.deleteVariant(id, {
       isTurnActive,
       async stopServer() {
-        await (isQwen4VariantId(id) ? qwen4 : zuzurav).stop()
+        if (isQwen4VariantId(id)) {
+          await qwen4.stop()
+          await qwen4.forgetConversations()
+        } else await zuzurav.stop()
         await Promise.all(files.map((file) => rm(file)))
       },
     })
@@ -86,7 +89,7 @@ async function startDownload(desk: ModelDesk, params: JsonRecord) {
   // A companion that rests goes on by the same button.
   const companion = checkedCompanion(params.variantId)
   if (companion) return downloadCompanion(desk, companion)
-  const { activeVariant, hasZuzuravProgram, knownVariant, savePrefs, servers, transfers } = desk
+  const { activeVariant, hasZuzuravProgram, knownVariant, savePrefs, transfers } = desk
   await desk.ensureProbed()
   if (typeof params.includeDuzeze === 'boolean') savePrefs({ localModelDuzezeEnabled: params.includeDuzeze })
   const variantId = trimmedTextOf(params.variantId)
@@ -104,7 +107,8 @@ async function startDownload(desk: ModelDesk, params: JsonRecord) {
     void desk.bootstrap.start(variant.id, starter, transfers)
     return { ok: true, started: true, variantId: variant.id }
   }
-  fetchInBackground(desk, variant.id, transfers.download(variant.id), () => servers.prewarm())
+  const server = isQwen4VariantId(variant.id) ? 'qwen4' : 'zuzurav'
+  fetchInBackground(desk, variant.id, server, transfers.download(variant.id))
   return { ok: true, started: true, variantId: variant.id }
 }
 
@@ -152,7 +156,7 @@ async function importFile(desk: ModelDesk, params: JsonRecord) {
   const verify = params.verifyOnActivate === true
   if (!isQwen4VariantId(variant.id) || !(verify || params.activate === true)) {
     const server = isQwen4VariantId(variant.id) ? 'qwen4' : 'zuzurav'
-    inBackground(servers.restartIfRunning(server, 'import').then(() => servers.prewarm()))
+    inBackground(servers.takeUpFiles(server, 'import'))
     return { ok: true, manifest, prefs: getPrefs() }
   }
   const activation = await verified.activateQwen4(variant, 'Imported model failed qualification', verify)
