@@ -97,7 +97,8 @@ export class WorkingFolder {
   ): Promise<FolderSwitch> {
     const { windowBus } = this.#getRuntime()
     const refuse = (reason: 'invalid' | 'busy' | 'canceled'): FolderSwitch => {
-      windowBus.pushCwdStateToWeb()
+      // Who says no to another folder has chosen this one.
+      windowBus.pushCwdStateToWeb(reason === 'canceled' ? { isChosen: true } : undefined)
       return { ok: false, reason }
     }
     await this.#hear(path, conversationId)

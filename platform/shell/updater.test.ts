@@ -119,7 +119,7 @@ test('who may not write the folder hears who has to update', async () => {
   publish('1.0.0')
   const closed = join(folder, 'closed')
   mkdirSync(closed)
-  symlinkSync('/sys', join(closed, 'versions')) // there not even root can make a folder
+  symlinkSync('/dev/pts', join(closed, 'versions')) // there not even root can make a folder
   const checked = checkOnce(join(closed, 'vantrel'))
   await expect(checked).rejects.toThrow('Version 1.0.0 is out. Whoever has installed Vantrel here has to update it.')
 })

@@ -88,8 +88,10 @@ export function copySettings(folder: string, { since, places, settings: list }: 
     },
   }
   const includesOthers = settings.some(({ name, isOfPerson }) => !isOfPerson && /^include(?:if)?\./.test(name))
-  if (dotGit && dotGit === dotGits[0] && !includesOthers && isLink(path.join(own, 'info'))) {
-    const sources = [dotGit, path.join(sharedFolder, 'config'), path.join(gitFolder, 'config.worktree')] as const
+  if (dotGit && dotGit === dotGits[0] && !includesOthers) {
+    const copied = isLinked(path.join(own, 'info')) ? [] : ['info/exclude', 'info/attributes']
+    const others = ['config', ...copied].map((name) => path.join(sharedFolder, name))
+    const sources = [dotGit, path.join(gitFolder, 'config.worktree'), ...others] as const
     const files = [...sources, config] as const
     const stamps = stampsOf(files)
     if (held.size >= mostHeld) held.clear()
@@ -183,11 +185,12 @@ function link(target: string, place: string) {
   }
 }
 
-const isLink = (place: string) => lstatSync(place, { throwIfNoEntry: false })?.isSymbolicLink()
+/** Whether there is a link that leads to its target. */
+const isLinked = (place: string) =>
+  lstatSync(place, { throwIfNoEntry: false })?.isSymbolicLink() && statsOf(place) !== undefined
 
-/** Does nothing where the link leads to its target. */
 function copyInstead(target: string, place: string) {
-  if (!statsOf(target) || (isLink(place) && statsOf(place))) return
+  if (!statsOf(target) || isLinked(place)) return
   rmSync(place, { recursive: true, force: true })
   cpSync(target, place, { recursive: true })
 }

@@ -5,7 +5,6 @@ import { runInThread } from '../../base/thread.ts'
 import { invokeFamily } from '../../host/ipc/invoke-family.ts'
 import { conversationArchive, readArchivedTranscript } from '../../memory/transcripts/conversation-archive.ts'
 import { withSearchIndex } from '../../memory/transcripts/with-search-index.ts'
-import { bringBack } from '../bring-back.ts'
 import type { DesktopRuntime } from '../desktop-runtime.ts'
 import { stopWork } from '../stop-work.ts'
 import { conversationMessages } from './conversation-messages.ts'
@@ -40,7 +39,6 @@ export const conversationInvokes = invokeFamily<ConversationCalls, Host>({
     const id = trimmedTextOf(params.id)
     if (!id) return noId
     const before = trimmedTextOf(params.before)
-    if (!before) bringBack(id).catch(report('bring-back'))
     const stored = await engine.readConversation(id, before).catch(report('engine-transcript'))
     if (!stored?.messages.length && !stored?.canPutBack) {
       const transcript = readArchivedTranscript(id, { localEncryptionKey: transcriptKey })
@@ -52,15 +50,18 @@ export const conversationInvokes = invokeFamily<ConversationCalls, Host>({
   async ideUpdateLocalConversation(host, params) {
     const id = trimmedTextOf(params.id)
     if (!id) return noId
-    if (params.archived === true) await stopWork(host, id)
-    await conversationArchive.settled() // the index has one writer at a time, for which this process would stand still
     const choice = {
       title: textOf(params.title),
       pinned: booleanOf(params.pinned),
       archived: booleanOf(params.archived),
     }
-    withSearchIndex(undefined, (index) => index.choose(id, choice))
-    host.windowBus.pushIdeEventToWeb({ kind: 'conversation_changed', id, ...choice })
+    const keep = async () => {
+      await conversationArchive.settled() // the index has one writer at a time, for which this process would stand still
+      withSearchIndex(undefined, (index) => index.choose(id, choice))
+      host.windowBus.pushIdeEventToWeb({ kind: 'conversation_changed', id, ...choice })
+    }
+    // Commands may take long to end. The choice holds at once, also when the program is cut off meanwhile.
+    await Promise.all([choice.archived && stopWork(host, id), keep()])
     return { ok: true }
   },
   async ideSyncCloudConversations({ engine, whoIsHere }, params) {

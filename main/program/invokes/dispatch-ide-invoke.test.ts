@@ -60,6 +60,9 @@ test('a conversation of this computer can be found, named, opened and put away',
     { role: 'assistant', text: 'Hello.', ending: 'finished', streaming: false },
   ]
   expect(messages).toMatchObject(said)
+  // Another window that shows it reads it anew.
+  expect(await listed()).toEqual([])
+  say({ method: 'setConversation', conversationId: 'c1' })
   await vi.waitFor(async () => expect(await listed()).toMatchObject([{ id: 'c1' }]))
 
   await invoke('ideUpdateLocalConversation', { id: 'c1', archived: true })

@@ -4,6 +4,7 @@ import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { folderIsAway } from '#shared/text/turn-refusals.ts'
 import { isSmokeExit } from '../../base/env/smoke-env.ts'
 import { hearFrom, isSilent } from '../../base/files/resolve-directory.ts'
+import { bringBack } from '../bring-back.ts'
 import type { DesktopRuntime } from '../desktop-runtime.ts'
 import { stopWork } from '../stop-work.ts'
 import { isSignedInOrLocal } from './is-signed-in-or-local.ts'
@@ -51,6 +52,8 @@ export const silentMessages: Readonly<Record<SilentMethod, Handler>> = {
     if (splitRouting.isModelElsewhere() !== wasElsewhere) {
       windowBus.pushIdeEventToWeb({ kind: 'local_model', snapshot: localModels.buildSnapshot() })
     }
+    // Who comes back to a window that still shows an archived one hasn't opened it.
+    if (conversationId.trim() && message.isBack !== true) bringBack(conversationId.trim()).catch(report('bring-back'))
     if (conversationId.trim()) openFolderOf(runtime, conversationId.trim()).catch(report('open-folder'))
     else if (isMoved) openFolder(runtime, cwd).catch(report('set-cwd'))
     else windowBus.pushCwdStateToWeb()

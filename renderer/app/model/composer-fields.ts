@@ -33,8 +33,11 @@ export interface SentPrompt extends QueuedFollowUp {
 /** What the next prompt consists of, as the composer has told. */
 export interface ComposerFields extends Omit<OpenDraft, 'prompt'> {
   draft: string
-  /** Under which the draft is kept. Null until something is written. */
-  draftRecord: { id: string; createdAtMs: number } | null
+  /**
+   * Under which the draft is kept. Null until something is written. One that was found for a new chat belongs to `cwd`, also
+   * while that folder is away.
+   */
+  draftRecord: { id: string; createdAtMs: number; cwd?: string } | null
   /** What was written here before. The composer doesn't have it yet. */
   found: OpenDraft | null
   /**

@@ -48,10 +48,11 @@ export const readUnsent = (stored: unknown): Unsent | null =>
 
 /** All that stands unsent in this window. */
 export function unsentIn(model: AppModel): readonly Unsent[] {
-  const { conversationId, cwd, draftRecord, found, queuedFollowUps, sentPrompts } = model
+  const { askedFolder, conversationId, draftRecord, found, queuedFollowUps, sentPrompts } = model
   const accountId = model.authAccountId || model.awaitedAccountId
   const draft = found ? joinOpenDrafts(found, draftIn(model)) : draftIn(model)
   const isWritten = draftRecord !== null && (draft.editing !== null || !isEmptyDraft(draft))
+  const cwd = askedFolder || draftRecord?.cwd || model.cwd
   const place = { accountId, conversationId, ...(!conversationId && cwd && { cwd }) }
   return [
     ...(isWritten ? [{ ...draftRecord, ...place, state: 'draft' as const, ...fieldsOf(draft) }] : []),

@@ -46,8 +46,14 @@ test('what was written for a new chat is found in its folder, unless the person 
   const begin = (model: AppModel) => tell(tell(model, AppMsg.StartedNewConversation({})).model, found)
   const { model, asked } = begin(inApi)
   expect([model.cwd, asked]).toEqual(['/shop', [['SetAppConversation', { conversationId: '', cwd: '/shop' }]]])
-
+  // That folder is away. Until the person chooses another one, the words don't belong there.
   const chosen = { kind: 'cwd', cwd: '/web', recentCwds: [], isChosen: true } as const
+  for (const [event, cwd] of [
+    [{ ...chosen, isChosen: undefined }, '/shop'],
+    [chosen, '/web'],
+  ] as const)
+    expect(unsentIn(tell(model, AppMsg.WorkerEvent({ event, at: 1 })).model)[0]).toMatchObject({ cwd })
+
   const opened = tell(inApi, AppMsg.WorkerEvent({ event: chosen, at: 1 })).model
   const picked = tell({ ...signedIn, cwd: '/api' }, AppMsg.SelectedCwd({ path: '/web' })).model
   for (const stays of [begin(opened), tell(picked, found)]) expect([stays.model.cwd, stays.asked]).toEqual(['/web', []])

@@ -25,7 +25,7 @@ export const unsentHandlers: AppHandlers<UnsentMessages> = {
     const next = set(withFollowUps(model, those('waiting')), {
       unsent: isAll ? 'here' : 'lacks files',
       sentPrompts: [...model.sentPrompts, ...those('sent')],
-      ...(draft && { draftRecord: { id: draft.id, createdAtMs: draft.createdAtMs } }),
+      ...(draft && { draftRecord: { id: draft.id, createdAtMs: draft.createdAtMs, cwd: draft.cwd } }),
       ...(found && { found: model.found ? joinOpenDrafts(model.found, found) : found }),
       ...(isElsewhere && { cwd, ...noFilesShown }),
     })
