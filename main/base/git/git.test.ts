@@ -101,6 +101,7 @@ test('a repository runs nothing that it names, whatever git does there, unless a
     ['checkout', 'a.txt'],
     [...author, 'commit', '--quiet', '--all', '-m', 'second'],
     ['worktree', 'add', '--quiet', '--detach', path.join(hostile, 'copy')],
+    ['worktree', 'remove', '--force', path.join(hostile, 'copy')],
   ]
   for (const args of commands) {
     expect(await runGit(hostile, args), args.join(' ')).toMatchObject({ ok: true })
@@ -206,7 +207,10 @@ test('nor by settings that hold only under a condition, or whose names are no te
 
 test('nor by hooks that are settings, as newer versions of git know them', async () => {
   const own = { GIT_CONFIG_COUNT: '1', GIT_CONFIG_KEY_0: 'hook.my "lint".command', GIT_CONFIG_VALUE_0: 'touch ran' }
-  const seen = (await runGit(root, ['rev-parse', '--git-path', 'config'], { env: own })).stdout.trim()
+  // Of one that git has looked at before, it may still hold what it was shown without these.
+  const repository = mkdtempSync(path.join(root, 'hooks-'))
+  await runGit(repository, ['init'])
+  const seen = (await runGit(repository, ['rev-parse', '--git-path', 'config'], { env: own })).stdout.trim()
   const isOn = execFileSync('git', ['config', '--file', seen, 'hook.my "lint".enabled'], { encoding: 'utf8' })
   expect(isOn).toBe('false\n')
 })

@@ -49,7 +49,8 @@ export function needsRealSettings(args: readonly string[]): boolean {
   const [command = '', ...words] = args.slice(commandPlace(args))
   return (
     ['config', 'init'].includes(command) ||
-    (command === 'worktree' && words[0] === 'list') ||
+    // Without `--force`, git would first look for changes there.
+    (command === 'worktree' && /^(?:list|remove --force)(?: |$)/.test(words.join(' '))) ||
     (command === 'rev-parse' && words.includes('--git-common-dir'))
   )
 }

@@ -9,9 +9,11 @@ export const madeAnew =
 /** Only programs write there, with git and without. */
 const caches = /(?:^|\/)(?:node_modules|__pycache__|\.\w*cache)\//
 
-/** On Windows and macOS, programs keep what is theirs there, not in hidden folders. They write at any time. */
+/** Where programs keep what is theirs in a home folder, and write at any time. Elsewhere such folders are hidden. */
+const ofPrograms: Partial<Record<NodeJS.Platform, string>> = { darwin: 'Library', win32: 'AppData' }
+
 export const isOfPrograms = (folder: string): boolean =>
-  ['AppData', 'Library'].includes(path.relative(homedir(), folder))
+  path.relative(homedir(), folder) === ofPrograms[process.platform]
 
 export const isMadeAnew = (file: string, project: string): boolean =>
   file !== project && madeAnew.test(nameIn(project, file))

@@ -105,13 +105,12 @@ test('in a home folder, what programs keep for themselves is left out', async ()
   const { findAfter, folder, look, write } = await project()
   vi.stubEnv('HOME', folder)
   onTestFinished(() => void vi.unstubAllEnvs())
-  await write({ 'a.txt': '1', 'AppData/Local/a': '1', 'Library/a': '1', 'shop/Library/a': '1' })
-  const { files, ...rest } = await look()
-  expect(files.toSorted()).toEqual(['? a.txt', '? shop/Library/a'])
-  expect(rest).toMatchObject({ isWhole: true, leftOut: expect.arrayContaining(['AppData', 'Library']) })
-  expect(await findAfter(() => write({ 'AppData/Local/a': '2', 'AppData/b': '2', 'b.txt': '2' }))).toEqual({
-    'b.txt': 'new',
-  })
+  vi.spyOn(process, 'platform', 'get').mockReturnValue('darwin')
+  onTestFinished(() => void vi.restoreAllMocks())
+  await write({ 'a.txt': '1', 'Library/Mail/a': '1', 'shop/Library/a': '1' })
+  expect(await look()).toEqual({ isWhole: true, leftOut: ['Library'], files: ['? a.txt', '? shop/Library/a'] })
+  const change = () => write({ 'Library/Mail/a': '2', 'Library/b': '2', 'b.txt': '2' })
+  expect(await findAfter(change)).toEqual({ 'b.txt': 'new' })
 })
 
 test('git sees settings that were hidden from it, and misses nothing that a sparse checkout leaves out', async () => {
