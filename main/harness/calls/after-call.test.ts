@@ -117,7 +117,7 @@ test('a worker gets a worktree, and its parent learns where the changes are', as
 })
 
 test('what a script changes is an edit, whatever the command names and however it ends', async () => {
-  const run = (script: string) => [call('shell', { command: `sh ${script}` })]
+  const run = (script: string) => [call('shell', { command: `sh ${script}\n` })]
   const { ask, folder, harness, sessionID } = await startTestHarness({
     answers: [run('test.sh'), run('tidy.sh'), ['Done.']],
   })

@@ -50,9 +50,7 @@ async function finish(harness: HarnessPluginContext, event: EndedCall, facts: Ca
   const comparison = isRefused || facts.hasInnerCalls ? undefined : compareCall(scene, ended, outcomeOf(ended))
   if (event.result && !outer) event.result = await shapeCallResult(scene, ended, event.result)
   const given = event.result && toolResultText(event.result)
-  const changes = isShellTool(ended.tool)
-    ? takeChanges(scene.sessionId, firstNonEmptyString(event.input, 'command'))
-    : undefined
+  const changes = isShellTool(ended.tool) ? takeChanges(scene.sessionId, textOf(event.input.command) ?? '') : undefined
   const notes = facts.hasInnerCalls
     ? [...new Set(facts.innerNotes)]
     : await notesOn(scene, ended, comparison, changes, given)
