@@ -38,6 +38,8 @@ export function makeFileJournal({
   const { fileChanges, sessions, shrink } = store
   const copies = makeKeptCopies()
   const meet = makeCompany()
+  /** The last that notes its changes, by chat. */
+  const noting = new Map<string, Promise<void>>()
   let hasUnused = false
 
   const turnOf = (sessionID: string): Turn | undefined => {
@@ -107,20 +109,38 @@ export function makeFileJournal({
     try {
       // What it finds now is no work of the turn, which may still be put back.
       if (undone && undone.messageID <= command.turnID) return
+      const chat = sessions.chatOf(command.sessionID)
       const surroundings = {
         copies,
         fileChanges,
-        chat: new Set(sessions.family(sessions.chatOf(command.sessionID))),
+        chat: new Set(sessions.family(chat)),
         early: await watched.early,
         hadCompany: company?.hasMetOthers() ?? false,
         isSpokenOf: spokenOf(store, command),
       }
-      await noteChanges(surroundings, command, wasServer)
+      await inTurn(chat, () => {
+        // Only others still have to keep its changes apart.
+        fileChanges.release(command.since)
+        return noteChanges(surroundings, command, wasServer)
+      })
     } finally {
+      fileChanges.release(command.since)
       company?.end()
       await copies.release(command.unnamed)
     }
     if (hasUnused) await deleteUnused()
+  }
+
+  /** Each goes by what those before it have noted. */
+  async function inTurn(chat: string, note: () => Promise<void>): Promise<void> {
+    const before = noting.get(chat)
+    const work = before ? before.then(note, note) : note()
+    noting.set(chat, work)
+    try {
+      await work
+    } finally {
+      if (noting.get(chat) === work) noting.delete(chat)
+    }
   }
 
   /** One by one: at once, they would hold everything else up. */

@@ -87,8 +87,10 @@ export async function leadForth(journey: Journey): Promise<readonly string[]> {
 function isBlocked({ changes, path }: ChangedFile, store: FileChangeStore): boolean {
   const { before } = changes[0]!
   const isInFile = (path: string): boolean => {
-    const around = lookNow(dirname(path))
-    return around ? !around.isDirectory() : isInFile(dirname(path))
+    const folder = dirname(path)
+    const around = lookNow(folder)
+    // The drive itself may be gone.
+    return around ? !around.isDirectory() : folder !== path && isInFile(folder)
   }
   if (before === undefined || !(lookNow(path)?.isDirectory() || isInFile(path))) return false
   return before.startsWith(linkTo) || store.content(before) !== undefined

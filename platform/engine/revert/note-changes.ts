@@ -40,7 +40,7 @@ const usualMode = 0o644
 /** So many old files that are written at once are the work of a program. New ones may come from another computer. */
 const many = 3
 /** Only programs write there, and what they write has to fit another file. */
-const lockFile = /(?:\.lock|-lock\.[^/]+|\/go\.sum)$/
+const lockFile = /(?:\.lock|-lock\.json|-lock\.yaml|\/go\.sum)$/
 
 /** A command on its way, with all files as they were before it. */
 export interface OpenCommand extends Turn, Omit<KeptFiles, 'paths' | 'unnamed'> {
@@ -71,6 +71,8 @@ interface PerhapsChanged extends Partial<Pick<KeptFile, 'size'>> {
   readonly isCommitted?: boolean
   /** The command names it, too. */
   readonly isNamed?: boolean
+  /** When it may have changed first, unless somebody else has noted what happened until now. */
+  readonly since?: Moment
 }
 
 /** One that the command doesn't name and that isn't as it was, or perhaps isn't. */
@@ -124,7 +126,7 @@ class ChangeNotes {
   /** Hardly anybody else can have deleted or moved anything meanwhile. */
   readonly #isQuick: boolean
   /** What wasn't there before the command. It has an `id` if the command names it and nobody else has written there. */
-  readonly #made: { readonly path: string; readonly id?: number }[] = []
+  readonly #made: (Pick<PerhapsChanged, 'path' | 'since'> & { readonly id?: number })[] = []
   /** Files that nobody has kept and that aren't where they were. What is new may be one of them. */
   readonly #gone = new Set<string>()
   /** Files of which others have written a part, with what they held when this command or somebody else went on there. */
@@ -144,11 +146,11 @@ class ChangeNotes {
   }
 
   async noteNamed(): Promise<void> {
-    const { chat, fileChanges } = this.#around
-    const { since } = this.#command
+    const { fileChanges } = this.#around
+    const { since, turnID } = this.#command
     const theirs = fileChanges
       .notedSince(since)
-      .filter(({ id, sessionID, whose }) => id > since.newest && !chat.has(sessionID) && whose !== 'unclear')
+      .filter((change) => change.begun > since.id && change.turnID !== turnID && change.whose !== 'unclear')
     for (const file of this.#command.named) {
       const now = await this.#look(file.path)
       // What is new in a database at work stands in its log. Nobody can take that back.
@@ -163,7 +165,7 @@ class ChangeNotes {
     }
   }
 
-  /** `theirs` are changes that other chats have begun meanwhile. */
+  /** `theirs` are changes that other turns have begun meanwhile. */
   #noteNamedFile({ id, isNew, path }: NamedFile, now: Found, theirs: readonly FileChange[]): void {
     const { early, fileChanges } = this.#around
     const seen = early?.get(path)
@@ -171,14 +173,14 @@ class ChangeNotes {
     const { from, own } = ownPart(hash, seen, theirs)
     if (own === hash && from === hash) {
       if (isNew) this.#made.push({ path, id })
-      else this.#end(id, path, now)
+      else this.#end(this.#joinParts(id, path), path, now)
       return
     }
     // A new file that others may have written on is unclear as a whole.
     const isUnclear = isNew && theirs.length === 0
     const contentOf = (hash: string) => (hash === seen?.hash && seen.content) || this.#stored(hash)
     if (isUnclear || from === undefined) this.#made.push({ path })
-    else if (from !== hash) this.#shared.push({ path, before: contentOf(from) ?? notKept })
+    else if (from !== hash) this.#shared.push({ path, before: contentOf(from) ?? notKept, isNamed: true })
     fileChanges.end(id, isUnclear || own === undefined ? undefined : (contentOf(own) ?? own))
   }
 
@@ -186,13 +188,16 @@ class ChangeNotes {
   async findUnnamed(): Promise<readonly UnnamedFile[]> {
     const { chat, copies, fileChanges } = this.#around
     const { findOthers, named, since, started, unnamed } = this.#command
+    const [changed, found] = await Promise.all([copies.changed(unnamed), findOthers?.() ?? []])
     // What another chat only found unclear may be this one's.
     const isSure = ({ sessionID, whose }: FileChange) => chat.has(sessionID) || whose !== 'unclear'
-    const noted = Map.groupBy(fileChanges.notedSince(since).filter(isSure), ({ path }) => path)
-    const [changed, found] = await Promise.all([copies.changed(unnamed), findOthers?.() ?? []])
+    /** Of others only the name is told. */
+    const isKnown = ({ after, before, isOpen }: FileChange) => isOpen || before !== after
+    const known = fileChanges.notedSince(since).filter((change) => isSure(change) && isKnown(change))
+    const noted = Map.groupBy(known, ({ path }) => path)
     this.#committed = new Map(found.map(({ before, path }) => [slashed(path), before]))
-    const known = new Set([...named, ...unnamed].map(({ path }) => path))
-    const others = [...this.#committed.keys()].filter((path) => !known.has(path))
+    const seen = new Set([...named, ...unnamed].map(({ path }) => path))
+    const others = [...this.#committed.keys()].filter((path) => !seen.has(path))
     const files: readonly UnnamedFile[] = [
       ...changed.map((kept) => ({ path: kept.path, kept, noted: noted.get(kept.path) })),
       ...others.map((path) => ({ path, noted: noted.get(path) })),
@@ -207,37 +212,56 @@ class ChangeNotes {
   }
 
   async noteUnnamed(files: readonly UnnamedFile[]): Promise<void> {
+    const { fileChanges } = this.#around
+    const { since } = this.#command
     for (const { kept, noted, path } of files) {
       const committed = this.#committed.get(path)
       const before = kept ? (kept.copy ? await contentOfCopy(kept.copy) : kept.insteadOfHash) : committed
-      if (noted && !(await this.#isPart(noted, path))) this.#noteAround(noted, path, before, !kept)
+      const last = noted?.at(-1)
+      // What was noted late may have happened before the command.
+      const isSince = last && fileChanges.ofFile(last.turnID, path).at(-1)?.id === last.id
+      if (isSince) await this.#noteAround(noted!, path, before, !kept)
       else if (!kept) await this.#noteOther(path, committed)
-      else if (before) await this.#noteChange({ ...kept, before })
-      else this.#made.push({ path })
+      else if (before) await this.#noteChange({ ...kept, before, since })
+      else this.#made.push({ path, since })
     }
     for (const file of this.#shared.splice(0)) {
       const isCommitted = typeof this.#committed.get(file.path) === 'object'
-      await this.#noteChange({ ...file, isCommitted, isNamed: true })
+      await this.#noteChange({ ...file, isCommitted })
     }
   }
 
-  /** Whether a command beside this one, which has ended before it, has seen only a part of the change. */
-  async #isPart(noted: readonly FileChange[], path: string): Promise<boolean> {
-    const isOfCommand = ({ isOpen, sessionID, whose }: FileChange) =>
-      !isOpen && whose !== 'named' && this.#around.chat.has(sessionID)
-    return noted.every(isOfCommand) && noted.at(-1)!.after !== hashOfFound(await this.#look(path))
+  /**
+   * Two commands of one answer may change the same file. Whichever ends last notes the whole, and the other one's part goes.
+   * Gives the id of the change that stands for both.
+   */
+  #joinParts(id: number | undefined, path: string): number | undefined {
+    const { fileChanges } = this.#around
+    const { since, turnID } = this.#command
+    const isPart = (change: FileChange) =>
+      (change.begun > since.id || since.open.includes(change.id)) && !change.isOpen && change.whose !== 'unclear'
+    const [first, ...others] = fileChanges.ofFile(turnID, path).filter((change) => change.id === id || isPart(change))
+    fileChanges.forget(others)
+    return first?.id
   }
 
-  /** Of a file that another chat has noted, what happened ahead of that and after it may still be this command's. */
-  #noteAround(noted: readonly FileChange[], path: string, before: Held | undefined, isCommitted: boolean): void {
-    if (noted.some(({ sessionID }) => this.#around.chat.has(sessionID))) return
-    const first = noted[0]!
-    const { after, isOpen } = noted.at(-1)!
-    const isBegunLater = first.id > this.#command.since.newest
-    if (isBegunLater && typeof before !== 'string' && first.before !== (before && hashOfHeld(before))) {
-      this.#leave(path, { before, after: first.before, isCommitted })
+  /** Of a file that others have noted, what happened ahead of that and after it may still be this command's. */
+  async #noteAround(
+    noted: readonly FileChange[],
+    path: string,
+    before: Held | undefined,
+    isCommitted: boolean,
+  ): Promise<void> {
+    const { since } = this.#command
+    const [first, last] = [noted[0]!, noted.at(-1)!]
+    if (first.begun > since.id && typeof before !== 'string' && first.before !== (before && hashOfHeld(before))) {
+      this.#leave(path, { before, after: first.before, isCommitted, since })
     }
-    if (!isOpen && after !== undefined) this.#shared.push({ path, before: this.#stored(after) ?? notKept })
+    if (last.isOpen) return
+    // Only the hash of what it has left is known.
+    if (last.whose === 'unclear') this.#around.fileChanges.goOn(last, hashOfFound(await this.#look(path)))
+    else if (last.after === undefined) this.#made.push({ path })
+    else this.#shared.push({ path, before: this.#stored(last.after) ?? notKept })
   }
 
   #stored(hash: string): Held | undefined {
@@ -248,19 +272,20 @@ class ChangeNotes {
 
   /** Of a file that wasn't looked at before the command, or only by git. */
   async #noteOther(path: string, before: FormerFile['before']): Promise<void> {
+    const { since } = this.#command
     if (await isPartOfDatabase(path)) return
-    if (!before) this.#made.push({ path })
-    else if (before !== 'not covered') await this.#noteChange({ path, before, isCommitted: true })
+    if (!before) this.#made.push({ path, since })
+    else if (before !== 'not covered') await this.#noteChange({ path, before, isCommitted: true, since })
     else {
       const now = await this.#look(path)
-      if (!now) return this.#noteChange({ path, before: notKept })
+      if (!now) return this.#noteChange({ path, before: notKept, since })
       this.#hear(path, now, false)
       this.#around.fileChanges.leave(this.#command, path)
     }
   }
 
   async #noteChange(file: PerhapsChanged): Promise<void> {
-    const { before, isCommitted = false, isNamed = false, path, size = Infinity } = file
+    const { before, isCommitted = false, isNamed = false, path, since, size = Infinity } = file
     const { fileChanges } = this.#around
     const now = await this.#look(path)
     const held = hashOfHeld(before)
@@ -277,9 +302,9 @@ class ChangeNotes {
     this.#hear(path, now, isNamed)
     // What only git may give back counts as not kept, so it is named.
     const former = isOfGit && isCommitted ? notKept : before
-    if (whose === 'unclear') this.#leave(path, { before: former, after, isCommitted })
+    if (whose === 'unclear') this.#leave(path, { before: former, after, isCommitted, since })
     if (whose === 'own') {
-      const id = fileChanges.begin(this.#command, path, before, { whose, isCommitted })
+      const id = fileChanges.begin(this.#command, path, before, { whose, isCommitted, since })
       // To store two large contents at once would hold everything else up.
       await nextTurn()
       this.#end(id, path, now)
@@ -295,7 +320,7 @@ class ChangeNotes {
 
   async noteMade(): Promise<void> {
     const { fileChanges } = this.#around
-    for (const { id, path } of this.#made.splice(0)) {
+    for (const { id, path, since } of this.#made.splice(0)) {
       const now = await this.#look(path)
       const isNamed = id !== undefined
       if (now === undefined || (isNamed && now === 'folder')) {
@@ -308,13 +333,15 @@ class ChangeNotes {
       const isOwn = isNamed || (!isOfGit && (await this.#isLikely(path)))
       const mayGo = !isOfGit && (isMoved || this.#mayGo(now))
       if (isOwn && mayGo) {
-        const change = id ?? fileChanges.begin(this.#command, path, undefined, { whose: 'own' })
+        const change = isNamed
+          ? this.#joinParts(id, path)
+          : fileChanges.begin(this.#command, path, undefined, { whose: 'own', since })
         if (isMoved) fileChanges.end(change, now.identity)
         else this.#end(change, path, now)
       } else {
         fileChanges.end(id, undefined)
         const after = isMoved ? now.identity : hashOfFound(now)
-        this.#leave(path, mayGo ? { after } : undefined)
+        this.#leave(path, mayGo ? { after, since } : undefined)
       }
     }
   }

@@ -60,7 +60,7 @@ export async function stageRevert(needs: Needs, sessionID: string, stage: Stage)
   const wholeFiles = isSame ? staged.wholeFiles : []
   const journey = { store: store.fileChanges, changes, isLed: () => true, isWhole: isIn(wholeFiles) }
   const reverted = await leadBack(journey)
-  const { newest: newestChange } = store.fileChanges.now()
+  const newestChange = store.fileChanges.newest()
   store.sessions.stageRevert(sessionID, { ...stage, ...reverted, wholeFiles, wantedFiles: [], newestChange })
   store.transcript.releaseContext(sessionID)
   const isNamed = isIn([...reverted.skippedFiles, ...reverted.unclearFiles])
@@ -195,5 +195,8 @@ function missingFolder(
   return topmostMissing([...folders][0]!)
 }
 
-const topmostMissing = (folder: string): string =>
-  existsSync(dirname(folder)) ? folder : topmostMissing(dirname(folder))
+function topmostMissing(folder: string): string {
+  const around = dirname(folder)
+  // The drive itself may be gone.
+  return around === folder || existsSync(around) ? folder : topmostMissing(around)
+}

@@ -10,9 +10,10 @@ const folder = '/shop'
 const time = { created: 1, updated: 1 }
 const [sessionID, turnID] = ['ses_1', 'msg_2']
 const inputs = [
-  { path: 'src/page.ts', content: 'import "./load.ts"\nideas.txt = load().json' },
+  { path: 'src/page.ts', content: 'import "./load.ts"\nideas.txt = load().json // Release notes come from plans/' },
+  { path: 'app/(shop)/item.tsx', content: 'import "$lib/item.css"' },
   {
-    command: `prettier --write docs/ 'assets/*.{scss,less}' *.test.js; for name in one two; do sort "$name.csv"; done`,
+    command: `prettier --write docs/ 'assets/*.{scss,less}' *.test.js; for name in one two; do sort "$name.csv"; done; sh ./tidy`,
   },
   { path: 'C:\\shop\\lib\\start.ts' },
   { cwd: folder, path: 'Übersicht', content: "folder = path.join(root, 'data', day)" },
@@ -20,14 +21,14 @@ const inputs = [
 
 store.sessions.add({ id: sessionID, title: '', agent: 'build', location: { directory: folder }, metadata: {}, time })
 const say = (id: string) => store.transcript.append(sessionID, { type: 'user', id, text: 'Tidy letter.md up', time })
-const work = (id: string, inputs: readonly Record<string, unknown>[]) =>
+const work = (id: string, inputs: readonly Record<string, unknown>[], name = 'any') =>
   store.transcript.append(sessionID, {
     type: 'assistant',
     id,
     agent: 'build',
     model: { providerID: 'test', id: 'small' },
     content: inputs.map((input, index) => {
-      return { type: 'tool', id: `${id}-${index}`, name: 'any', state: { status: 'running', input }, time }
+      return { type: 'tool', id: `${id}-${index}`, name, state: { status: 'running', input }, time }
     }),
     time,
   })
@@ -35,6 +36,16 @@ say('msg_0')
 work('msg_1', [{ path: 'old.md' }])
 say(turnID)
 work('msg_3', inputs)
+work('msg_4', [{ path: 'open.md' }, { path: 'plans' }], 'read')
+work(
+  'msg_5',
+  [
+    { path: 'edited.md', oldString: 'a', newString: 'b' },
+    { path: 'tidy', oldString: '', newString: 'rm -r cache' },
+  ],
+  'edit',
+)
+work('msg_6', [{ patchText: '*** Begin Patch\n*** Update File: patched.md\n-a\n+b\n*** End Patch' }], 'patch')
 
 test.each([
   ['src/page.ts', 'its name'],
@@ -43,6 +54,9 @@ test.each([
   ['Übersicht'.normalize('NFD'), 'its name, as a Mac writes it'],
   ['docs/plans/letter.md', 'a folder around it'],
   ['data/1.bin', 'a folder in quotes'],
+  ['plans/1.bin', 'a folder with a slash'],
+  ['cache/1.bin', 'a folder in a script that its command runs'],
+  ['ui/item.css', 'its name in any folder'],
   ['assets/page.less', 'its ending among others'],
   ['page.test.js', 'the whole of its ending'],
   ['one.csv', 'its ending behind a variable'],
@@ -58,6 +72,12 @@ test.each([
   ['my-page.ts', 'only of a longer name'],
   ['shop.json', 'only of a value in its script'],
   ['page.js', 'only of longer endings'],
+  ['app/(about)/item.tsx', 'only of its name in another folder'],
+  ['notes/letter.md', 'only by a word that has other meanings'],
+  ['content/letter.md', 'only by the name of an argument'],
+  ['open.md', 'only to read it'],
+  ['edited.md', 'only to edit it'],
+  ['patched.md', 'only to patch it'],
 ])("the agent hasn't spoken of %s: %s", async (path) => {
   expect(await spokenOf(store, { sessionID, turnID })(`${folder}/${path}`)).toBe(false)
 })

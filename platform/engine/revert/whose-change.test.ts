@@ -1,5 +1,7 @@
-import { mkdir, rename, rm, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, rename, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
 import { expect, test } from 'vitest'
 import { type KeptFiles, type PluginHandle, slashed } from '../index.ts'
 import { keepFiles, nothingLeft, shell, startWithCommands, waits } from './test-commands.ts'
@@ -87,9 +89,10 @@ test('what git has put there stays, and only what it has merged into unsaved lin
 test.each([
   { changed: ['Cargo.lock'], unclear: [] },
   { changed: ['Cargo.lock', 'Cargo.toml'], unclear: ['Cargo.lock', 'Cargo.toml'] },
+  { changed: ['scroll-lock.ts'], unclear: ['scroll-lock.ts'] },
 ])('after a long build, a lock file waits only with what it has to fit: $changed', async ({ changed, unclear }) => {
   const { at, askAndWork, close, readAll, undo } = await startWithCommands([shell(`sh build; ${waits}`)])
-  for (const name of ['Cargo.lock', 'Cargo.toml']) await writeFile(at(name), '1\n')
+  for (const name of ['Cargo.lock', 'Cargo.toml', 'scroll-lock.ts']) await writeFile(at(name), '1\n')
   // What was just written perhaps has changed.
   await writeFile(at('build'), `for file in ${changed.join(' ')}; do echo 2 > $file; done; touch Cargo.toml`)
   await askAndWork(async () => {})
@@ -132,4 +135,86 @@ test.each([
   expect([await putBack(), await read('plan')]).toEqual([nothingLeft, '1\n2\n2\n'])
   for (const end of ['begun', 'go']) await rm(`${folder}-${end}`)
   await close()
+})
+
+test.each([
+  { last: 'first', edits: [] },
+  { last: 'second', edits: [[write('b.md', 'uno\n2\n3\n')]] },
+])('of two commands of one answer that change one file, the $last one ends last: all comes back', async (work) => {
+  const commands = [
+    // To look for many files takes longer, so the change of "b.md" begins later.
+    ': a.md c.md d.md e.md; sed -i "1s/.*/one/" b.md; touch "$PWD-one"',
+    'until [ -e "$PWD-one" ]; do sleep .05; done; sed -i s/3/three/ b.md; rm "$PWD-one"',
+  ].map((command) => shell(command))
+  const answers = [...work.edits, work.last === 'first' ? commands.toReversed() : commands, ['Done.']]
+  const { at, ask, close, read, undo } = await startWithCommands([], { answers })
+  await writeFile(at('b.md'), '1\n2\n3\n')
+  await ask('Work')
+  expect(await read('b.md')).toBe('one\n2\nthree\n')
+  expect([await undo(), await read('b.md')]).toEqual([nothingLeft, '1\n2\n3\n'])
+  await close()
+})
+
+test('what a script in the background has deleted comes back with the second press, though the agent wrote it anew', async () => {
+  const answers = [
+    [shell('sh work', { background: true })],
+    [shell('until [ ! -e y* ]; do sleep 0.05; done')],
+    [write('y.md', 'new\n')],
+    ['Done.'],
+    ['It has ended.'],
+  ]
+  const { at, ask, close, event, folder, putBack, read, undo, undoUnclear } = await startWithCommands([], { answers })
+  await writeFile(at('work'), `rm y.md; ${waits}`)
+  await writeFile(at('y.md'), '1\n')
+  await ask('Work')
+  await writeFile(`${folder}-go`, '')
+  await event('session.execution.succeeded', 2)
+  expect([await undo(), await read('y.md')]).toEqual([{ left: [], unclear: ['y.md'] }, 'ENOENT'])
+  expect([await undoUnclear(), await read('y.md')]).toEqual([nothingLeft, '1\n'])
+  expect([await putBack(), await read('y.md')]).toEqual([nothingLeft, 'new\n'])
+  for (const end of ['begun', 'go']) await rm(`${folder}-${end}`)
+  await close()
+})
+
+test('of a script in the background, also what it does before and after other commands comes back', async () => {
+  const answers = [
+    [shell('sh one', { background: true })],
+    [shell('until [ -e "$PWD-begun" ]; do sleep .05; done')],
+    [shell('sh two')],
+    ['Done.'],
+    ['It has ended.'],
+  ]
+  const { at, ask, close, event, folder, read, undo, undoUnclear } = await startWithCommands([], { answers })
+  await writeFile(at('one'), `echo 2 >> plan; ${waits}; echo 4 >> plan`)
+  await writeFile(at('two'), 'echo 3 >> plan')
+  await writeFile(at('plan'), '1\n')
+  await ask('Work')
+  await writeFile(`${folder}-go`, '')
+  await event('session.execution.succeeded', 2)
+  expect([await undo(), await undoUnclear()]).toEqual([{ left: [], unclear: ['plan'] }, nothingLeft])
+  expect(await read('plan')).toBe('1\n')
+  for (const end of ['begun', 'go']) await rm(`${folder}-${end}`)
+  await close()
+})
+
+test('where a command was cut off with the program, later ones are taken back as ever', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'engine-cut-off-'))
+  const database = join(folder, 'engine.db')
+  const project = join(folder, 'project')
+  await mkdir(project)
+  const first = await startWithCommands([shell('echo 2 > plan.md')], { database, folder: project })
+  await first.ask('Work')
+  await first.close()
+  const file = new DatabaseSync(database)
+  file.exec("UPDATE file_change SET after = ''")
+  file.close()
+
+  await mkdir(project)
+  const answers = [[write('work', 'echo 3 > plan.md')], [shell('sh work')], ['Done.']]
+  const { at, ask, close, read, undo } = await startWithCommands([], { answers, database, folder: project })
+  await writeFile(at('plan.md'), '2\n')
+  await ask('Work')
+  expect([await undo(), await read('plan.md')]).toEqual([nothingLeft, '2\n'])
+  await close()
+  await rm(folder, { recursive: true })
 })

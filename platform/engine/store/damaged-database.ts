@@ -34,5 +34,5 @@ export function openOrReplaceDamaged<Database>(
 }
 
 /** The lowest byte is the kind of error, the rest says more about it. */
-const isDamage = (error: unknown) =>
+export const isDamage = (error: unknown) =>
   [sqliteCorrupt, sqliteNotADatabase].includes(((error as { errcode?: number }).errcode ?? 0) & 0xff)

@@ -5,7 +5,7 @@ import { Effect } from 'effect'
 import { EngineError } from '../contract/common.ts'
 import type { Op } from '../contract/engine.ts'
 import { openOrReplaceDamaged } from './damaged-database.ts'
-import { migrations } from './migrations.ts'
+import { migrations, neededSteps } from './migrations.ts'
 import { writeOut } from './write-out.ts'
 
 const ownerOnly = 0o600
@@ -168,23 +168,31 @@ function transactions(db: DatabaseSync, secure: () => void): Pick<Database, 'wri
   }
 }
 
-// The version has a table of its own: the file's `user_version` belongs to whoever made the file first.
+/**
+ * Runs the steps that the file lacks. Whoever goes back to yesterday's program takes the file along, so `engine_schema` tells
+ * how many steps a program has to know for it, and `engine_steps` how many it has had. They are tables of our own: the file's
+ * `user_version` belongs to whoever made the file first.
+ */
 function migrate(db: DatabaseSync, write: Database['write']): void {
+  const numberIn = (table: string) => Number(db.prepare(`SELECT max(version) AS version FROM ${table}`).get()?.version)
+  const note = (table: string, version: number) => {
+    if (numberIn(table) !== version) db.exec(`DELETE FROM ${table}; INSERT INTO ${table} VALUES (${version})`)
+  }
   write(() => {
-    db.exec('CREATE TABLE IF NOT EXISTS engine_schema (version INTEGER NOT NULL) STRICT')
-    if (!db.prepare('SELECT version FROM engine_schema').get()) db.exec('INSERT INTO engine_schema VALUES (0)')
+    for (const table of ['engine_schema', 'engine_steps']) {
+      db.exec(`CREATE TABLE IF NOT EXISTS ${table} (version INTEGER NOT NULL) STRICT`)
+    }
+    const needed = numberIn('engine_schema')
+    if (needed > migrations.length) {
+      throw new EngineError({ code: 'storage', message: 'The session database was written by a newer version.' })
+    }
+    // Some programs know only the first table, and have told there how far they came.
+    const done = needed > neededSteps ? needed : Math.max(needed, numberIn('engine_steps'))
+    if (done > migrations.length) return
+    for (const step of migrations.slice(done)) step(db)
+    note('engine_schema', neededSteps)
+    note('engine_steps', migrations.length)
   })
-  const version = Number(db.prepare('SELECT version FROM engine_schema').get()?.version)
-  if (version > migrations.length) {
-    throw new EngineError({ code: 'storage', message: 'The session database was written by a newer version.' })
-  }
-  for (const [index, step] of migrations.entries()) {
-    if (index < version) continue
-    write(() => {
-      step(db)
-      db.prepare('UPDATE engine_schema SET version = ?').run(index + 1)
-    })
-  }
 }
 
 function messageOf(cause: unknown): string {

@@ -18,9 +18,15 @@ export interface FileChangeStore {
   readonly end: (changeID: number | undefined, after: Held | undefined) => void
   /** Notes a change that others may have made. Without `change`, nobody can take it back, and the file is only named. */
   readonly leave: (turn: Turn, path: string, change?: UnclearChange) => void
+  /** Notes what an unclear change has left by now, unless there is a later one of the file. */
+  readonly goOn: (change: FileChange, after: string | undefined) => void
   /** The turn's changes of a file, oldest first. */
   readonly ofFile: (turnID: string, path: string) => readonly FileChange[]
+  /** The highest id that was given. */
+  readonly newest: () => number
+  /** Until it is released, changes from before this moment and from after it are kept apart. */
   readonly now: () => Moment
+  readonly release: (moment: Moment) => void
   /** What anybody has noted or ended since, oldest first. */
   readonly notedSince: (moment: Moment) => readonly FileChange[]
   /** Whether a file held this before the turn has changed it. */
@@ -59,7 +65,8 @@ export type Held = FileContent | string
 
 /** Which changes there were at a time. */
 export interface Moment {
-  readonly newest: number
+  /** All changes from before it have lower ids, all others higher ones. */
+  readonly id: number
   /** Those that hadn't ended. */
   readonly open: readonly number[]
 }
@@ -69,6 +76,7 @@ export interface SureChange {
   readonly whose: 'named' | 'own'
   /** Git has what the file held. */
   readonly isCommitted?: boolean
+  readonly since?: Moment
 }
 
 export interface UnclearChange {
@@ -76,10 +84,14 @@ export interface UnclearChange {
   /** Only the hash: the content may never be needed. */
   readonly after?: string
   readonly isCommitted?: boolean
+  /** When it may have begun, if it is noted later. */
+  readonly since?: Moment
 }
 
 export interface FileChange extends Turn {
   readonly id: number
+  /** The same, or the id of the moment since when it may have been made. Changes are in this order. */
+  readonly begun: number
   readonly path: string
   /** Hash of the former content; none when there was no file. */
   readonly before?: string
@@ -119,6 +131,11 @@ export const hashOf = (data: Uint8Array) => createHash('sha256').update(data).di
 export const hashOfHeld = (held: Held) => (typeof held === 'string' ? held : hashOf(held.data))
 
 export function makeFileChangeStore({ sql, write }: Database): FileChangeStore {
+  const openChanges = () => sql.all`SELECT id FROM file_change WHERE after = ${notYet}`.map(({ id }) => Number(id))
+  /** Their commands have ended with an earlier program, so nobody writes there any more. */
+  const cutOff = new Set(openChanges())
+  const moments = new Set<Moment>()
+
   return {
     currentTurn: (sessionID, before) =>
       sql.get`SELECT id FROM message WHERE session_id = ${sessionID} AND type IN ('user', 'synthetic')
@@ -137,7 +154,8 @@ export function makeFileChangeStore({ sql, write }: Database): FileChangeStore {
         const last = ofFile(change.turnID, change.path).findLast(
           ({ forgotten, id, whose }) => id < change.id && !forgotten && whose !== 'unclear',
         )
-        const first = last && areOne(last, change, after) ? last : change
+        const isApart = last && [...moments].some(({ id }) => id > last.id)
+        const first = last && !isApart && areOne(last, change, after) ? last : change
         if (first !== change) sql.run`DELETE FROM file_change WHERE id = ${changeID}`
         if (first.before === after) sql.run`DELETE FROM file_change WHERE id = ${first.id}`
         else sql.run`UPDATE file_change SET after = ${after ?? null} WHERE id = ${first.id}`
@@ -146,24 +164,33 @@ export function makeFileChangeStore({ sql, write }: Database): FileChangeStore {
     },
     leave(turn, path, change = {}) {
       write(() => {
-        const last = ofFile(turn.turnID, path).at(-1)
+        const { id: end } = change.since ?? { id: Infinity }
+        const last = ofFile(turn.turnID, path).findLast(({ begun }) => begun <= end)
         if (last?.whose !== 'unclear') return void add(turn, path, { ...change, whose: 'unclear' })
         // What it held is kept once a turn: what a server writes to would fill the disk.
         const { after, before } = change
         // Or a command beside this one has seen a part of the change.
         if (![last.after, last.before].includes(before && hashOfHeld(before))) return
-        sql.run`UPDATE file_change SET after = ${after ?? null} WHERE id = ${last.id}`
+        extend(last, after)
+      })
+    },
+    goOn(change, after) {
+      write(() => {
+        if (ofFile(change.turnID, change.path).at(-1)?.id === change.id) extend(change, after)
       })
     },
     ofFile,
-    now: () => ({
-      newest: Number(sql.get`SELECT max(id) AS id FROM file_change`?.id ?? 0),
-      open: sql.all`SELECT id FROM file_change WHERE after = ${notYet}`.map(({ id }) => Number(id)),
-    }),
-    notedSince: ({ newest, open }) =>
+    newest: () => Number(sql.get`SELECT seq FROM sqlite_sequence WHERE name = 'file_change'`?.seq ?? 0),
+    now() {
+      const moment = { id: nextID(), open: openChanges().filter((id) => !cutOff.has(id)) }
+      moments.add(moment)
+      return moment
+    },
+    release: (moment) => void moments.delete(moment),
+    notedSince: ({ id, open }) =>
       sql.all`SELECT * FROM file_change
-        WHERE (id > ${newest} OR id IN (SELECT value FROM json_each(${JSON.stringify(open)}))) AND NOT forgotten
-        ORDER BY id`.map(changeOf),
+        WHERE (id > ${id} OR id IN (SELECT value FROM json_each(${JSON.stringify(open)}))) AND NOT forgotten
+        ORDER BY coalesce(begun, id), id`.map(changeOf),
     isKept: (turnID, data) =>
       sql.get`SELECT 1 FROM file_change WHERE message_id = ${turnID} AND before = ${hashOf(data)}` !== undefined,
     ofTurnsSince,
@@ -216,6 +243,17 @@ export function makeFileChangeStore({ sql, write }: Database): FileChangeStore {
     deleteUnused,
   }
 
+  function nextID(): number {
+    sql.run`INSERT INTO sqlite_sequence (name, seq) SELECT 'file_change', 0
+      WHERE NOT EXISTS (SELECT 1 FROM sqlite_sequence WHERE name = 'file_change')`
+    return Number(sql.get`UPDATE sqlite_sequence SET seq = seq + 1 WHERE name = 'file_change' RETURNING seq`!.seq)
+  }
+
+  /** With a new id, so that whoever has begun since the change was noted hears of it. */
+  function extend({ begun, id }: FileChange, after: string | undefined): void {
+    sql.run`UPDATE file_change SET id = ${nextID()}, begun = ${begun}, after = ${after ?? null} WHERE id = ${id}`
+  }
+
   function keep(data: Uint8Array, hash = hashOf(data)): string {
     sql.run`INSERT INTO blob VALUES (${hash}, ${data}) ON CONFLICT DO NOTHING`
     return hash
@@ -225,20 +263,22 @@ export function makeFileChangeStore({ sql, write }: Database): FileChangeStore {
   function add(
     { sessionID, turnID }: Turn,
     path: string,
-    { after, before, isCommitted = false, whose }: UnclearChange & Pick<FileChange, 'whose'>,
+    { after, before, isCommitted = false, since, whose }: UnclearChange & Pick<FileChange, 'whose'>,
   ): number | undefined {
     // What stands in the place of a hash is kept under itself.
     const hash = typeof before === 'string' ? keep(Buffer.from(before), before) : before && keep(before.data)
     const mode = typeof before === 'object' ? before.mode : null
     const { changes, lastInsertRowid } = sql.run`
-      INSERT INTO file_change (session_id, message_id, path, before, after, mode, stays)
-      SELECT ${sessionID}, id, ${path}, ${hash ?? null}, ${after ?? null}, ${mode}, ${stays[whose] + Number(isCommitted)}
+      INSERT INTO file_change (session_id, message_id, path, before, after, mode, stays, begun)
+      SELECT ${sessionID}, id, ${path}, ${hash ?? null}, ${after ?? null}, ${mode},
+        ${stays[whose] + Number(isCommitted)}, ${since?.id ?? null}
       FROM message WHERE id = ${turnID}`
     return changes ? Number(lastInsertRowid) : undefined
   }
 
   function ofFile(turnID: string, path: string): readonly FileChange[] {
-    return sql.all`SELECT * FROM file_change WHERE message_id = ${turnID} AND path = ${path} ORDER BY id`.map(changeOf)
+    return sql.all`SELECT * FROM file_change WHERE message_id = ${turnID} AND path = ${path}
+      ORDER BY coalesce(begun, id), id`.map(changeOf)
   }
 
   function deleteUnused(hash: string): void {
@@ -255,7 +295,7 @@ export function makeFileChangeStore({ sql, write }: Database): FileChangeStore {
       SELECT file_change.* FROM file_change JOIN message ON message.id = message_id
       WHERE message.session_id = ${sessionID} AND seq >= (SELECT seq FROM message WHERE id = ${messageID})
         OR message.session_id IN subagent AND message.id > ${messageID}
-      ORDER BY file_change.id`
+      ORDER BY coalesce(begun, file_change.id), file_change.id`
     return rows.map(changeOf)
   }
 }
@@ -275,6 +315,7 @@ const idsOf = (changes: readonly FileChange[]) => JSON.stringify(changes.map(({ 
 
 const changeOf = (row: Record<string, unknown>): FileChange => ({
   id: Number(row.id),
+  begun: Number(row.begun ?? row.id),
   sessionID: String(row.session_id),
   turnID: String(row.message_id),
   path: String(row.path),

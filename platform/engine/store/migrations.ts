@@ -1,5 +1,11 @@
 import type { DatabaseSync } from 'node:sqlite'
 
+/**
+ * Programs that know so many steps can work with a file that has had all of them. A step that they couldn't bear raises it to
+ * its own number.
+ */
+export const neededSteps = 7
+
 /** Step n brings a file of version n to version n + 1. Steps that were released are never changed. */
 export const migrations: readonly ((db: DatabaseSync) => void)[] = [
   (db) =>
@@ -171,4 +177,6 @@ export const migrations: readonly ((db: DatabaseSync) => void)[] = [
       CREATE INDEX file_change_before ON file_change (before);
       CREATE INDEX file_change_after ON file_change (after);
     `),
+  // A command notes what it hasn't named only at its end. The order of changes is that in which they have begun.
+  (db) => db.exec('ALTER TABLE file_change ADD COLUMN begun INTEGER'),
 ]

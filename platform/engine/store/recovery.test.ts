@@ -60,6 +60,34 @@ test('a damaged database is put aside, so that the next start works', async () =
   await rm(folder, { recursive: true })
 })
 
+test('a chat with a damaged page keeps nobody else from being brought to rest', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'engine-page-'))
+  const file = join(folder, 'engine.db')
+  const first = openStore(file)
+  const time = { created: 1, updated: 1 }
+  for (const id of ['ses_1', 'ses_2']) {
+    first.sessions.add({ id, title: '', agent: 'build', location: { directory: '/' }, metadata: {}, time })
+    // Enough for many pages.
+    for (let number = 10; number < 60; number++) {
+      const text = `${id} says ${number}. `.repeat(50)
+      first.transcript.append(id, { type: 'user', id: `msg_${id}_${number}`, text, time })
+    }
+    first.sessions.setRunning(id, true)
+  }
+  first.close()
+  const data = await readFile(file)
+  const pageSize = data.readUInt16BE(16)
+  const start = Math.floor(data.indexOf('ses_1 says 30.') / pageSize) * pageSize
+  await writeFile(file, data.fill(0xff, start, start + pageSize))
+
+  await (await startTestEngine({ database: file })).close()
+  const { close, sessions, transcript } = openStore(file)
+  expect(() => transcript.read('ses_1')).toThrow('malformed')
+  expect([sessions.running(), transcript.lastOutcome('ses_2')]).toEqual([[], 'interrupted'])
+  close()
+  await rm(folder, { recursive: true })
+})
+
 test('the file alone holds everything once it is closed, whoever else has it open', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'engine-copy-'))
   const file = join(folder, 'engine.db')

@@ -1,5 +1,6 @@
 import { newID } from '../ids.ts'
 import type { Ending } from '../parts.ts'
+import { isDamage } from './damaged-database.ts'
 import { endAnswer } from './end-answer.ts'
 import type { EngineStore } from './store.ts'
 
@@ -11,12 +12,19 @@ const reason = 'Interrupted by a restart.'
  */
 export function recoverSessions(store: EngineStore): void {
   for (const sessionID of store.sessions.running()) {
-    store.write(() => {
-      const answer = store.transcript.read(sessionID).findLast((message) => message.type === 'assistant')
-      if (answer) endAnswer(store, answer, { finish: 'interrupted', error: { message: reason }, reason })
-      joinWaiting(store, sessionID)
-      endExecution(store, sessionID, { outcome: 'interrupted', error: { message: reason } })
-    })
+    try {
+      store.write(() => {
+        const answer = store.transcript.read(sessionID).findLast((message) => message.type === 'assistant')
+        if (answer) endAnswer(store, answer, { finish: 'interrupted', error: { message: reason }, reason })
+        joinWaiting(store, sessionID)
+        endExecution(store, sessionID, { outcome: 'interrupted', error: { message: reason } })
+      })
+    } catch (error) {
+      if (!isDamage(error)) throw error
+      // All others can still be used.
+      console.error(`The session ${sessionID} is damaged, so its end could not be noted.`, error)
+      store.sessions.setRunning(sessionID, false)
+    }
   }
 }
 
