@@ -255,7 +255,8 @@ export interface FailedRequest extends RequestFailure {
 /**
  * `transcriptToMessages` in `model/transcript-to-messages.ts`, a pure function. It takes the user, synthetic and
  * assistant messages in their order and skips the others; the turn puts the checkpoint of a compaction in front.
- * Superseded answers are left out; reasoning and provider metadata go only to the provider that they came from.
+ * Superseded answers are left out, and so are files that a provider has refused. Reasoning and provider metadata go only to
+ * the provider that they came from.
  */
 export type TranscriptToMessages = (transcript: readonly StoredMessage[], providerID: string) => ModelMessage[]
 

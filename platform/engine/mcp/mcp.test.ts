@@ -153,7 +153,9 @@ test('a local server may have to be downloaded first', async () => {
   await expect.poll(statuses).toEqual({ slow: 'connected' })
 })
 
-test('a server that connects offers what it did before the restart, and a call waits for it', async () => {
+test('a server that connects offers what it did before the restart, and a call waits for it, but not for ever', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true })
+  onTestFinished(() => void vi.useRealTimers())
   const { command } = local() as Extract<McpServerConfig, { type: 'local' }>
   const slow = ['sh', '-c', 'until [ -e ready ]; do sleep 0.01; done; exec "$@"', 'sh', ...command]
   const config = { mcp: { slow: { type: 'local', command: slow } } } as const
@@ -165,14 +167,20 @@ test('a server that connects offers what it did before the restart, and a call w
   await copyFile(join(earlier.folder, 'server-tools.json'), join(folder, 'server-tools.json'))
   await earlier.close()
 
-  const answers = [[{ call: 'slow_echo', input: { text: 'Here' } }], ['Good.']]
-  engine = await startTestEngine({ config, folder, answers, plugin: allowAll })
+  const look = [{ call: 'slow_echo', input: { text: 'Here' } }]
+  engine = await startTestEngine({ config, folder, answers: [look, look, ['Good.']], plugin: allowAll })
   await engine.prompt('And now?')
-  await engine.event('session.tool.called')
+  const laterEvents = () => {
+    vi.advanceTimersByTime(10_000)
+    return engine.eventTypes()
+  }
+  await expect.poll(laterEvents).toContain('session.tool.failed')
+  expect((await engine.event('session.tool.failed')).error.message).toContain('"slow" is still starting')
+  await engine.event('session.tool.called', 2)
   expect(await statuses()).toEqual({ slow: 'connecting' })
   await writeFile(join(folder, 'ready'), '')
   await engine.wait()
-  const [asked, answered] = engine.model.requests.map(({ body }) => body)
+  const [asked, , answered] = engine.model.requests.map(({ body }) => body)
   expect(asked!.tools).toEqual(earlier.model.requests[0]!.body.tools)
   expect(answered!.tools).toEqual(asked!.tools)
   expect(answered!.messages.at(-1).content).toBe('Here')

@@ -11,6 +11,8 @@ import { toolOfServer } from './tools.ts'
 
 /** A local server may have to be downloaded first, and would begin anew each time. */
 const connectLimitsMs = { local: 10 * 60_000, remote: 30_000 } as const
+/** A server that hangs as it starts isn't to hold a turn up for so long. */
+const callLimitMs = 30_000
 /** A connection that has held for so long is made anew when it is lost. A broken server would be started for ever. */
 const provenAfterMs = 10_000
 
@@ -104,11 +106,16 @@ export const makeMcpServers = Effect.fnUntraced(function* ({
     yield* change(server, 'disabled')
   })
 
-  /** What a server that connects will probably offer. Its calls wait. */
+  /** What a server that connects will probably offer. Its calls wait for a while. */
   const soonOf = (server: Server): Pick<OpenConnection, 'tools' | 'call'> => ({
     tools: server.status === 'connecting' ? known.of(server.name) : [],
     call: Effect.fnUntraced(function* (tool, input) {
-      if (server.connected) yield* Deferred.await(server.connected)
+      if (server.connected) {
+        const reason = `The server "${server.name}" is still starting, and may need some minutes. Go on without it for now.`
+        yield* Deferred.await(server.connected).pipe(
+          Effect.timeoutOrElse({ duration: callLimitMs, orElse: () => unavailable(reason) }),
+        )
+      }
       return yield* server.connection?.call(tool, input) ?? unavailable('The server has ended.')
     }),
   })

@@ -56,19 +56,22 @@ const listen = async (server: Server) => {
   return `http://127.0.0.1:${(server.address() as AddressInfo).port}`
 }
 
-test('after a sleep, no request goes out by a connection that may have died', async () => {
-  vi.useFakeTimers({ toFake: ['Date'] })
+test.each([
+  { system: 'Linux', sleep: () => vi.setSystemTime(Date.now() + 3_600_000) },
+  // There every clock goes on.
+  { system: 'macOS and Windows', sleep: () => vi.advanceTimersByTime(3_600_000) },
+])('after a sleep, no request goes out by a connection that may have died: $system', async ({ sleep }) => {
+  vi.useFakeTimers({ toFake: ['Date', 'performance'] })
   onTestFinished(() => void vi.useRealTimers())
-  const used = new WeakSet<object>()
-  const url = await listen(
-    createServer(({ socket }, response) => {
-      if (!used.has(socket)) response.end('Hello.')
-      used.add(socket)
-    }),
-  )
+  const dead = new WeakSet<object>()
+  const open: object[] = []
+  const server = createServer(({ socket }, response) => void (dead.has(socket) || response.end('Hello.')))
+  const url = await listen(server.on('connection', (socket) => open.push(socket)))
   const ask = async () => (await modelFetch(url)).text()
-  expect(await ask()).toBe('Hello.')
-  vi.setSystemTime(Date.now() + 3_600_000)
+  // The first connection is free again only after the second request.
+  for (let count = 0; count < 3; count++) await ask()
+  for (const socket of open) dead.add(socket)
+  sleep()
   expect(await ask()).toBe('Hello.')
 })
 

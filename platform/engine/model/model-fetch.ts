@@ -10,6 +10,7 @@ const shortestSleepMs = 10_000
 const dispatchers = new Map<number | null, Promise<Dispatcher>>()
 let addresses = ''
 let asleepMs = 0
+let askedMs = 0
 /** Where one thing is asked at a time. */
 const crowded = new Set<string>()
 
@@ -20,6 +21,9 @@ const crowded = new Set<string>()
 export async function modelFetch(input: string | URL | Request, init?: RequestInit): Promise<Response> {
   // Connections that are open may have died, and nobody would hear of it. Other answers may still come by the old ones.
   if (hasMoved()) dispatchers.clear()
+  // On macOS and Windows all clocks go on in a sleep. Where one thing is asked at a time, a long answer may still be coming.
+  if (performance.now() - askedMs >= keepAliveTimeout) dispatchers.delete(null)
+  askedMs = performance.now()
   const connections = isAskedAlone(input instanceof Request ? input.url : input) ? 1 : null
   const dispatcher = dispatchers.get(connections) ?? openDispatcher(connections)
   dispatchers.set(connections, dispatcher)

@@ -1,21 +1,28 @@
 import type { ModelMessage, ModelPart, ModelResult, PromptFile, ToolState, WireExtras } from '../contract/records.ts'
-import type { StoredAnswer, TranscriptToMessages } from '../parts.ts'
+import type { StoredAnswer, StoredMessage, TranscriptToMessages } from '../parts.ts'
+import { refusesFiles, withoutFiles } from './refused-files.ts'
 
 /** What a model is told of a transcript; the same transcript always gives the same messages. */
-export const transcriptToMessages: TranscriptToMessages = (transcript, providerID) =>
-  transcript.flatMap((message): ModelMessage[] => {
-    switch (message.type) {
-      case 'user':
-        return [{ id: message.id, role: 'user', content: promptContent(message.text, message.files) }]
-      case 'synthetic':
-        // Without a text it's a note of the host for itself.
-        return message.text ? [{ id: message.id, role: 'user', content: message.text }] : []
-      case 'assistant':
-        return message.superseded ? [] : answerMessages(message, message.model.providerID === providerID)
-      default:
-        return []
-    }
-  })
+export const transcriptToMessages: TranscriptToMessages = (transcript, providerID) => {
+  const refusal = transcript.findLastIndex(refusesFiles)
+  return transcript.flatMap((message, index) =>
+    messagesOf(index < refusal ? withoutFiles(message) : message, providerID),
+  )
+}
+
+function messagesOf(message: StoredMessage, providerID: string): ModelMessage[] {
+  switch (message.type) {
+    case 'user':
+      return [{ id: message.id, role: 'user', content: promptContent(message.text, message.files) }]
+    case 'synthetic':
+      // Without a text it's a note of the host for itself.
+      return message.text ? [{ id: message.id, role: 'user', content: message.text }] : []
+    case 'assistant':
+      return message.superseded ? [] : answerMessages(message, message.model.providerID === providerID)
+    default:
+      return []
+  }
+}
 
 function promptContent(text: string, files: readonly PromptFile[] = []): string | ModelPart[] {
   if (files.length === 0) return text

@@ -33,7 +33,7 @@ export function reportJobEnds(needs: Needs, cutOff: readonly string[]): void {
         resume: wakes(sessionID, result),
         metadata: { source: result.kind },
       })
-      .pipe(Effect.catch((error) => Effect.logError('The end of a background job could not be reported.', error)))
+      .pipe(Effect.catchCause((cause) => Effect.logError('The end of a background job could not be reported.', cause)))
 
   shells.onBackground(
     Effect.fnUntraced(function* (shell) {
@@ -69,8 +69,8 @@ export function reportJobEnds(needs: Needs, cutOff: readonly string[]): void {
     const text = lastAnswer(store.transcript.read(id))
     const result = { kind: 'subagent', id, status, description: child.title, text } as const
     const goesOn = wakes(child.parentID, result)
-    // At once: the engine may be about to close.
-    Effect.runSync(report(child.parentID, result))
+    // At once: the engine may be about to close. A long answer needs a file of its own, and goes on by itself.
+    Effect.runSyncExit(report(child.parentID, result))
     if (!goesOn && waiting.has(child.parentID) && !isAtWork(child.parentID)) childRests(child.parentID, true)
   }
   sessions.onIdle((id) => childRests(id))

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { Effect } from 'effect'
 import { afterEach, expect, test } from 'vitest'
 import type { Answer } from '#test/peers/chat-model.ts'
+import type { PluginHandle } from '../contract/plugin.ts'
 import { openStore } from '../store/store.ts'
 import { startTestEngine } from '../test-engine.ts'
 
@@ -13,12 +14,12 @@ afterEach(() => engine.close())
 const start = async (
   answers: readonly Answer[],
   ofChild: readonly Answer[],
-  plugin?: Parameters<typeof startTestEngine>[0]['plugin'],
+  options: Pick<Parameters<typeof startTestEngine>[0], 'database' | 'model' | 'plugin'> = {},
 ) => {
   let asked = 0
   engine = await startTestEngine({
     answers,
-    plugin,
+    ...options,
     aside: ({ body }) => {
       const isChild = body.messages[1].content.startsWith('You are a subagent spawned by another session.\n')
       return isChild ? ofChild[asked++] : undefined
@@ -79,12 +80,12 @@ test('a running parent reads of the end within the same run; it is told once, wh
 test('a plugin moves a subagent to another folder before it begins', async () => {
   const worktree = await realpath(await mkdtemp(join(tmpdir(), 'worktree-')))
   const look = { call: 'shell', input: { command: 'pwd' } }
-  await start([[spawn], ['I wait.'], ['Thanks.']], [[look], ['Done.']], ({ session, tool }) =>
+  const plugin = ({ session, tool }: PluginHandle) =>
     tool.hook('execute.after', ({ result, tool }) => {
       if (tool !== 'subagent') return
       return session.move({ sessionID: String(result?.metadata?.sessionID), location: { directory: worktree } })
-    }),
-  )
+    })
+  await start([[spawn], ['I wait.'], ['Thanks.']], [[look], ['Done.']], { plugin })
   await engine.ask('Let it look')
   expect(await engine.event('session.tool.success', 2)).toMatchObject({ content: [{ text: worktree }] })
   await engine.event('session.execution.succeeded', 3)
@@ -108,6 +109,18 @@ test.each([
   await engine.ask('And?')
   const told = engine.model.requests.at(-1)!.body.messages.slice(-2)
   expect(told).toMatchObject([{ content: expect.stringContaining('3 files.') }, { content: 'And?' }])
+})
+
+test('a subagent comes to its end also with an answer that is too long for the database', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'subagent-test-'))
+  const model = { limit: { context: 1_000_000, output: 8192 } }
+  const answers = [[spawn], ['I wait.'], ['Thanks.']]
+  await start(answers, [['x'.repeat(120_000)]], { database: join(folder, 'engine.db'), model })
+  await engine.ask('List them')
+  const { metadata } = await engine.event('session.tool.success')
+  await runPromise(engine.engine.sessions.wait({ sessionID: String(metadata.sessionID) }))
+  expect((await engine.model.request(3)).body.messages.at(-1).content.length).toBeGreaterThan(120_000)
+  await rm(folder, { recursive: true })
 })
 
 test('a subagent that fails before its first answer says why', async () => {

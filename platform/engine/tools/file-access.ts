@@ -21,7 +21,7 @@ export interface FileChanges extends FileAccess {
 type AskingCall = Pick<ToolContext, 'sessionID' | 'location'>
 
 /** Actions that may look at what the engine keeps for a session without asking. */
-const lookingActions: ReadonlySet<string> = new Set(['read', 'glob', 'grep'])
+export const lookingActions: ReadonlySet<string> = new Set(['read', 'glob', 'grep'])
 
 /**
  * Asks for permission to leave the session's folder, if a path does, and then for each action on all the paths. Gives

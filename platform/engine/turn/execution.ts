@@ -2,6 +2,7 @@ import { Effect } from 'effect'
 import { canBeShortened, isTooLong } from '../compaction/window.ts'
 import type { SessionInfo } from '../contract/records.ts'
 import { ModelFailure } from '../model/failure.ts'
+import { canDoWithoutFiles } from '../model/refused-files.ts'
 import type { FailedRequest, StoredAnswer } from '../parts.ts'
 import { storeOp } from '../store/database.ts'
 import type { EngineStore } from '../store/store.ts'
@@ -105,9 +106,9 @@ const tryAgain = Effect.fnUntraced(function* (
   if (endsTurn(error) || !answer) return yield* Effect.fail(error)
   if (error.crowded) return supersede(store, answer.record)
   // The next attempt begins with a compaction. If nothing can be left out, the prompt itself is too long.
-  if (isTooLong(error) && canBeShortened(store.transcript.readContext(sessionID))) {
-    return supersede(store, answer.record)
-  }
+  const context = store.transcript.readContext(sessionID)
+  if (isTooLong(error) && canBeShortened(context)) return supersede(store, answer.record)
+  if (canDoWithoutFiles(context.messages)) return supersede(store, answer.record)
   const { model } = answer.record
   const event = { sessionID, model, attempt, error, decision: retryDecision(error, attempt) }
   yield* restore(hooks.run('retry', event, model.providerID))

@@ -58,6 +58,7 @@ test('while tools run: each is told, its closing hooks run, and a prompt sent me
         { call: 'one', input: {} },
         { call: 'two', input: {} },
         { call: 'held', input: {} },
+        { call: 'shell', input: { command: 'echo "runs after the others"' } },
       ],
       ['Yes?'],
     ],

@@ -11,8 +11,8 @@ import type { Restore } from './turn.ts'
 
 export interface ToolCalls {
   /**
-   * Runs the calls of a finished answer in their order, several side by side. When interrupted it still runs their closing
-   * hooks and writes.
+   * Runs the calls of a finished answer in their order, those of one kind side by side. When interrupted it still runs their
+   * closing hooks and writes.
    */
   readonly run: (calling: CallingAnswer) => Effect.Effect<void>
   readonly afterCall: (callID: string, action: Effect.Effect<void, unknown>) => void
@@ -39,6 +39,18 @@ interface Call {
 
 /** Some answers hold hundreds of calls. All at once, they would hold up everything else. */
 const mostAtOnce = 8
+
+/** By the names that models use. */
+const kinds: Readonly<Record<string, 'look' | 'edit' | 'command'>> = {
+  read: 'look',
+  glob: 'look',
+  grep: 'look',
+  write: 'edit',
+  edit: 'edit',
+  patch: 'edit',
+  shell: 'command',
+  bash: 'command',
+}
 
 /** What a model reads of a call that was stopped. */
 const interruptedText = 'Interrupted.'
@@ -177,12 +189,35 @@ export function makeToolCalls(
     }
   }
 
+  /**
+   * The places of an answer's calls, in groups that wait for each other. A model that edits and tests in one answer wants to
+   * test what it has written. What any other tool does isn't known, so it runs with the calls before it.
+   */
+  const groupsOf = ({ content }: StoredAnswer): readonly (readonly number[])[] => {
+    const groups: number[][] = []
+    let current: string | undefined
+    for (const [index, part] of content.entries()) {
+      if (part.type !== 'tool') continue
+      const name = tools.foldToolName(part.name)
+      const kind = Object.hasOwn(kinds, name) ? kinds[name] : current
+      if (groups.length === 0 || kind !== current) groups.push([])
+      groups.at(-1)!.push(index)
+      current = kind
+    }
+    return groups
+  }
+
   return {
     run: (calling) =>
       Effect.forEach(
-        [...calling.answer.content.keys()].filter((index) => calling.answer.content[index]?.type === 'tool'),
-        (index) => Effect.uninterruptibleMask((restore) => runOwnCall(calling, index, restore)),
-        { concurrency: mostAtOnce, discard: true },
+        groupsOf(calling.answer),
+        (group) =>
+          Effect.forEach(
+            group,
+            (index) => Effect.uninterruptibleMask((restore) => runOwnCall(calling, index, restore)),
+            { concurrency: mostAtOnce, discard: true },
+          ),
+        { discard: true },
       ),
     afterCall(callID, action) {
       const call = running.get(callID)

@@ -1,3 +1,5 @@
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import { Effect } from 'effect'
 import { afterEach, expect, test } from 'vitest'
 import { startChatModelPeer } from '#test/peers/chat-model.ts'
@@ -80,6 +82,33 @@ test('many calls of one answer run at most eight at a time, in their order', asy
   await engine.ask('Go')
   expect(most).toBe(8)
   expect(begun).toEqual(Array.from({ length: 40 }, (_, n) => n))
+})
+
+test('looks, edits and commands of one answer wait for each other', async () => {
+  const change = { path: 'a.txt', oldString: 'old', newString: 'new' }
+  await start({
+    answers: [
+      [
+        { call: 'read', input: { path: 'a.txt' } },
+        { call: 'Edit', input: change },
+        { call: 'edit', input: { ...change, oldString: 'none' } },
+        { call: 'shell', input: { command: 'cat a.txt; echo more >> a.txt' } },
+        { call: 'read', input: { path: 'a.txt' } },
+      ],
+      ['Done.'],
+    ],
+    plugin: (plugin) => void plugin.permission.restrict({ action: 'edit', resource: '*', effect: 'ask' }),
+  })
+  await writeFile(join(engine.folder, 'a.txt'), 'old\n')
+  await engine.prompt('Go')
+  const { id: requestID, sessionID } = await engine.event('permission.asked')
+  await engine.event('session.tool.failed')
+  expect(engine.eventTypes().filter((type) => type === 'session.tool.called')).toHaveLength(3)
+  await Effect.runPromise(engine.engine.permission.reply({ sessionID, requestID, decision: 'once' }))
+  await engine.wait()
+
+  const [read, , , printed, again] = engine.model.requests[1]!.body.messages.slice(3)
+  expect([read, printed, again].map(({ content }) => content)).toEqual(['1| old', 'new', '1| new\n2| more'])
 })
 
 test('a hook gives a call another name and other arguments; everybody else sees what the model said', async () => {
@@ -300,6 +329,24 @@ test('a chat that had no room beside others is asked anew, and not shortened', a
     expect.objectContaining({ error: expect.objectContaining({ message: 'Context size has been exceeded.' }) }),
   )
   expect(engine.model.requests[2]!.body.messages).toEqual(engine.model.requests[1]!.body.messages)
+})
+
+test('what a provider refuses for its pictures is asked again without them, and so are later prompts', async () => {
+  const picture = `\x89PNG\r\n${' '.repeat(100_000)}`
+  const paths = ['1.png', '2.png', '3.png']
+  const look = (names: readonly string[]) => names.map((path) => ({ call: 'read', input: { path } }))
+  const answers = [look(paths), ['They are too many.'], look(['1.png']), ['A heron.']]
+  await start({
+    model: { capabilities: { tools: true, temperature: true, input: ['text', 'image'], output: ['text'] } },
+    aside: ({ body }) =>
+      JSON.stringify(body).length > 300_000 ? { status: 413, error: 'Request Entity Too Large' } : answers.shift(),
+    plugin: (plugin) => plugin.session.hook('retry', () => expect.unreachable()),
+  })
+  for (const name of paths) await writeFile(join(engine.folder, name), picture, 'latin1')
+  await engine.ask('Look at them')
+  await engine.ask('Look at the first one')
+  expect(engine.eventTypes().filter((type) => type === 'session.execution.succeeded')).toHaveLength(2)
+  expect(answers).toEqual([])
 })
 
 const never = new Promise<never>(() => {})
