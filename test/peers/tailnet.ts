@@ -33,10 +33,11 @@ export async function startTailnetPeer(options: TailnetPeerOptions = {}) {
   const workspaceRequests: Parameters<typeof createWorkspaceService>[0]['requests'] = []
   const host = { hostId, label, epoch: 1, grantSecretHex: randomBytes(32).toString('hex') }
   const asked: string[] = []
+  let isBusy = false
 
   const connections = new Set<net.Socket>()
   const infer = createServer((request, response) => void answer(request, response))
-  const workspace = createWorkspaceService({ hostId, label, requests: workspaceRequests })
+  const workspace = createWorkspaceService({ host, isBusy: () => isBusy, requests: workspaceRequests })
   workspace.on('connection', (socket) => connections.add(socket))
   await listen(infer, ports.infer)
   await listen(workspace, ports.workspace)
@@ -109,6 +110,10 @@ export async function startTailnetPeer(options: TailnetPeerOptions = {}) {
     model,
     asked: asked as readonly string[],
     workspaceRequests,
+    /** From now on its commands take too long. */
+    beBusy() {
+      isBusy = true
+    },
     /** It no longer knows whom it gave a grant. */
     forgetGrants() {
       host.epoch++

@@ -14,14 +14,19 @@ interface Asked {
 }
 
 export interface WorkspaceServiceOptions {
-  readonly hostId: string
-  readonly label: string
+  /** Whoever was given a grant in an earlier epoch is a stranger. */
+  readonly host: { readonly hostId: string; readonly label: string; readonly epoch: number }
+  /** Commands get nowhere before their time is over. */
+  readonly isBusy: () => boolean
   /** Every request that came, with what it asked. */
   readonly requests: Asked[]
 }
 
-export function createWorkspaceService({ hostId, label, requests }: WorkspaceServiceOptions) {
-  const grant = { host: hostId, grant: randomUUID(), epoch: 1 }
+const tooLate = { status: 'timeout', eof: true }
+
+export function createWorkspaceService({ host, isBusy, requests }: WorkspaceServiceOptions) {
+  const { hostId, label } = host
+  const grant = randomUUID()
   return createServer((socket) => {
     socket.on('error', () => {})
     let begun = ''
@@ -34,13 +39,15 @@ export function createWorkspaceService({ hostId, label, requests }: WorkspaceSer
 
   function answer(socket: Socket, asked: Asked) {
     const say = (reply: object) => socket.write(`${JSON.stringify(reply)}\n`)
-    if (asked.v === 'vantrel.host-tailnet-grant-request.v1') return say({ ...grant, label })
+    if (asked.v === 'vantrel.host-tailnet-grant-request.v1') {
+      return say({ host: hostId, grant, epoch: host.epoch, label })
+    }
     if (asked.v === 'vantrel.history-observer-direct.v1') return say({})
     const { epoch, grantId, requestId } = asked
     requests.push(asked)
     try {
-      if (asked.hostId !== hostId || grantId !== grant.grant || epoch !== grant.epoch) throw new Error('Who are you?')
-      say({ requestId, ok: true, ...operations[asked.op](asked) })
+      if (asked.hostId !== hostId || grantId !== grant || epoch !== host.epoch) throw new Error('Who are you?')
+      say({ requestId, ok: true, ...(isBusy() && asked.op === 'ExecPoll' ? tooLate : operations[asked.op](asked)) })
     } catch (error) {
       say({ requestId, ok: false, code: 'failed', error: (error as Error).message })
     }

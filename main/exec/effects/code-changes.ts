@@ -16,7 +16,7 @@ interface Rule {
 const rules: readonly Rule[] = [
   {
     calls:
-      /(?:^|\.)(?:rmtree|unlink(?:Sync)?|rmdir(?:Sync)?|rm(?:Sync|_r?f?)?|removedirs|remove_(?:tree|dir|entry)|(?:File|Dir)\.delete)$|(?:^|\b(?:os|Deno|fs|file)\.)remove(?:Sync)?$/,
+      /(?:^|\.)(?:rmtree|unlink(?:Sync)?|rmdir(?:Sync)?|rm(?:Sync|_r?f?)?|rimraf(?:Sync|\.sync)?|removedirs|remove_(?:tree|dir|entry)|(?:File|Dir)\.delete)$|(?:^|\b(?:os|Deno|fs|file)\.)remove(?:Sync)?$/,
     all: 'deleting',
   },
   {

@@ -326,8 +326,11 @@ class CodeReader {
         const [index] = this.#readArguments(token.text === '[' ? ']' : '}')
         const isHome = /env(?:iron)?$/i.test(name) && index?.values[0] === 'HOME'
         values = isHome ? ['~'] : isPart ? shortened(values) : itemsOf(values)
-      } else if (token.isApart && name && (token.kind === 'text' || this.#isName())) {
-        // `unlink "a"`
+      } else if (
+        name &&
+        (token.isApart ? token.kind === 'text' || this.#isName() : token.kind === 'text' && token.isFilled)
+      ) {
+        // `unlink "a"`, and a template behind its tag
         values = this.#call(name, on, this.#readArguments())
         break
       } else break

@@ -1,5 +1,5 @@
-import { filling, fillingOf, found, unknown } from './fillings.ts'
-import { OpenBlocks } from './open-blocks.ts'
+import { filling, fillingOf, found, quoted, unknown } from './fillings.ts'
+import { loops, OpenBlocks } from './open-blocks.ts'
 
 /** One command of a line, as the shell would start it. */
 export interface CommandPart {
@@ -17,8 +17,14 @@ export interface CommandPart {
   readonly scope: readonly number[]
   /** The conditions on which it runs, outermost first: what it sets is sure only within them. */
   readonly branch: readonly number[]
-  /** Something before it has failed: it stands behind `||`. */
+  /** What stands before it has failed: it comes behind `||`. */
   readonly isFallback?: true
+  /** It begins what runs instead of the commands before it: behind `else`, `elif` or the next pattern of `case`. */
+  readonly isElse?: true
+  /** A loop begins with it. */
+  readonly isLoop?: true
+  /** It ends the loop that has begun with this one. */
+  readonly loop?: CommandPart
 }
 
 /** Its words, and the files that its signs name. */
@@ -83,6 +89,9 @@ interface OpenCommand {
   scope: readonly number[]
   branch: readonly number[]
   isFallback?: true
+  isElse?: true
+  isLoop?: true
+  loop?: CommandPart
 }
 
 interface PendingText {
@@ -102,8 +111,8 @@ class LineReader {
   readonly #blocks: OpenBlocks<OpenCommand>
   /** Between the brackets of `a=(b c)`, also over several lines. */
   #isList = false
-  /** Where the first `&&` or `||` before the present command stands. */
-  #chain: readonly number[] = []
+  /** A command has to follow, perhaps on the next line. */
+  #isOpen = false
 
   constructor(text: string, parts: CommandPart[], scope: readonly number[], branch: readonly number[] = []) {
     if (scope.length > deepest) throw new Unreadable()
@@ -142,18 +151,18 @@ class LineReader {
   #readSign(): void {
     const [sign = ''] = /^(?:\|[|&]|&&|.)/s.exec(this.#text.slice(this.#at, this.#at + 2)) ?? []
     this.#at += sign.length
-    const isChained = sign === '&&' || sign === '||'
-    const goesOn = isChained || sign[0] === '|' || (sign === '\n' && this.#command.words.length === 0)
-    if (/^[\n;&|]/.test(sign) && !this.#isList) {
+    const goesOn = sign === '\n' && this.#isOpen && textsOf(this.#command).length === 0
+    if (/^[\n;&|]/.test(sign) && !this.#isList && !goesOn) {
       this.#endCommand(sign === '|' || sign === '|&')
-      if (!goesOn) this.#chain = []
-      else if (isChained && this.#chain.length === 0) this.#chain = [this.#at]
+      this.#blocks.join(sign, this.#at)
+      this.#isOpen = /^(?:&&|\|)/.test(sign)
       if (sign === '||') this.#command.isFallback = true
     }
     if (sign === '\n') this.#readPendingTexts()
     // Behind a pattern of `case`.
     if (sign === ')') {
       this.#command = this.#newCommand()
+      this.#command.isElse = true
       this.#blocks.change('else', this.#at, this.#command)
     }
     if (sign === '#') this.#at += this.#text.slice(this.#at).search(/\n|$/)
@@ -173,14 +182,19 @@ class LineReader {
   }
 
   get #branch(): readonly number[] {
-    return [...this.#blocks.begun, ...this.#chain]
+    return this.#blocks.branch
   }
 
   #addWord(word: string): void {
     const { words } = this.#command
     // All of them are looked through for each new one.
     if (words.length === mostWords) throw new Unreadable()
-    if (words.every((each) => leadingWords.includes(each))) this.#blocks.change(word, this.#at, this.#command)
+    if (words.every((each) => leadingWords.includes(each))) {
+      this.#blocks.change(word, this.#at, this.#command)
+      if (word === 'else' || word === 'elif') this.#command.isElse = true
+      if (loops.includes(word)) this.#command.isLoop = true
+      if (word === 'done' && this.#blocks.lastLoop) this.#command.loop = this.#blocks.lastLoop
+    }
     // `for a do`
     if (word === 'do' && words.at(-2) === 'for') {
       this.#endCommand()
@@ -219,6 +233,7 @@ class LineReader {
     this.#at++
     if (words.every((word) => leadingWords.includes(word))) {
       this.#readInner(')')
+      this.#isOpen = false
       return
     }
     if (words.at(-1)?.endsWith('=')) {
@@ -249,6 +264,8 @@ class LineReader {
   #readInner(end: string, parts = this.#parts, source?: CommandPart): void {
     const inner = new LineReader(this.#text, parts, [...this.#scope, this.#at + 1], this.#branch)
     inner.#command = inner.#newCommand(source)
+    if (this.#command.isFallback) inner.#command.isFallback = true
+    if (this.#command.isElse) inner.#command.isElse = true
     inner.#at = this.#at
     inner.readCommands(end)
     this.#at = inner.#at
@@ -317,7 +334,7 @@ class LineReader {
         const next = this.#text[this.#at++] ?? ''
         word += next === '\n' ? '' : next
       } else if (char === "'") word += this.#readUpTo("'")
-      else if (char === '"') word += this.#readFilledText('"')
+      else if (char === '"') word += quoted(this.#readFilledText('"'))
       else if (char === '$' || char === '`') word += this.#readFilling(char)
       else if (char === '{') word += this.#readBraces()
       else word += char

@@ -27,11 +27,18 @@ const emptying = new RegExp(
   ].join('|'),
   'i',
 )
-const deletesAllRows = (statement: string) => /\bdelete\s+from\b/i.test(statement) && !/\bwhere\b/i.test(statement)
+const deletesAllRows = (statement: string) =>
+  /\bdelete\s+from\b/i.test(statement) && !/\bwhere\b(?!\s+(?:true|1\s*=\s*1)\b)/i.test(statement)
 
 /** Code that does so: `User.delete_all`, `User.objects.all().delete()`, `DB::table('a')->delete()`. */
-const emptyingCode =
-  /\b(?:delete|destroy|drop)_all\b|(?:::|->)truncate\(\)|\ball\(\)(?:\.|->)delete\(\)|\btable\([^()]*\)->delete\(\)|\bdeleteMany\(\s*(?:\{\s*\}\s*)?\)/
+const emptyingCode = new RegExp(
+  [
+    String.raw`\b(?:delete|destroy|drop)_all\b|(?:::|->)truncate\(\)`,
+    String.raw`\ball\(\)(?:\.|->)delete\(\)|\btable\([^()]*\)->delete\(\)`,
+    String.raw`\bdelete(?:Many|_many)\(\s*(?:\{\s*\}\s*)?\)|\bdrop(?:Database|_database)\(`,
+    String.raw`\.flush(?:[Aa]ll|[Dd]b)\(|\.sync\(\{\s*force:\s*true\b`,
+  ].join('|'),
+)
 const emptyingStatement = /^\s*(?:truncate|drop\s+(?:table|database|schema)|delete\s+from)\s/i
 
 /** Whether other programs would empty tables by what they are told: `wp db query 'truncate a'`, `rails runner …`. */
@@ -52,7 +59,7 @@ const filePrograms = ['sqlite3', 'duckdb']
 
 /** Nothing brings back what a database has held. A server elsewhere may be the one that people use. */
 export function databaseEffects(call: ProgramCall): readonly JudgedEffect[] {
-  const { args, changing, input = '', name, replacing, serversInFiles } = call
+  const { args, changing, input = '', name, replacing, wordsByFiles } = call
   const said = [name, ...args, input].join(' ')
   const statements = statementsOf(call)
   const isReading =
@@ -64,10 +71,12 @@ export function databaseEffects(call: ProgramCall): readonly JudgedEffect[] {
     // It can also write what it prints into others.
     return [...changing(), ...(isReading || !file ? [] : isEmptying ? replacing(file) : changing(file))]
   }
-  // Here a name without a dot is a server, too.
-  const servers = [...serversIn(args), ...valuesOf(args, '-h', '--host')]
-  if (!isReading && [...servers, ...serversInFiles()].some(isElsewhere)) return [{ effect: 'leaves' }]
   if (isReading) return changing()
+  // Here a name without a dot is a server, too.
+  const serversOf = (words: readonly string[]) => [...serversIn(words), ...valuesOf(words, '-h', '--host')]
+  const told = wordsByFiles()
+  const servers = serversOf(args).filter((server) => told.length === 0 || !isFilledIn(server))
+  if ([...servers, ...serversOf(told)].some(isElsewhere)) return [{ effect: 'leaves' }]
   return [...changing(), { effect: isEmptying ? 'loses' : 'changes', isInDatabase: true }]
 }
 

@@ -24,6 +24,7 @@ test.each<[ReturnType<typeof databaseOrder>, string[]]>([
       'npm run db:clean',
       'make db-reset',
       'npm run reset-db',
+      'npm run reset:db',
       'wp db clean',
     ],
   ],

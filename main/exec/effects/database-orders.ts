@@ -26,7 +26,7 @@ const otherWays = [
 const empties = new RegExp(`(?:${about}(?:${emptying}|${undoingAll})|(?:^| )(?:${otherWays.join('|')}))(?: |$)`)
 /** Whoever runs a script orders what its name says: `make db-reset`. */
 const database = '(?:db|database)'
-const namesOfScripts = `${database}:clean|${database}[:_-]${emptying}|${emptying}[_-]${database}`
+const namesOfScripts = `${database}:clean|${database}[:_-]${emptying}|${emptying}[:_-]${database}`
 const emptyingScript = new RegExp(
   `^(?:bun|composer|deno|just|make|npm|pnpm|rake|task|yarn) (?!(?:add|i|install) )(?:.* )?(?:[^ ]+:)?(?:${namesOfScripts})\\b`,
 )

@@ -7,18 +7,19 @@ import { commandsFedBy } from './fed-commands.ts'
 import {
   filling,
   fillings,
+  found,
   foundAmong,
   holdsVariable,
   isFilledIn,
   isFound,
   namesAmong,
+  quoted,
   unknown,
   withFoundAs,
 } from './fillings.ts'
 import { type Folder, folderAt, perhapsAt } from './folder.ts'
 import { type JudgedEffect, withMoved, writing } from './judged-effect.ts'
 import { LineValues } from './line-values.ts'
-import { loops } from './open-blocks.ts'
 import { type Places, placeInBash, remembered } from './places.ts'
 import { hasOption, operandsOf, type ProgramCall } from './program-call.ts'
 import { effectsOfProgram } from './program-effects.ts'
@@ -40,6 +41,7 @@ const mostJudged = 3000
 const changesDatabase: JudgedEffect = { effect: 'leaves', reason: 'It may change a database on another computer.' }
 const looks: readonly JudgedEffect[] = [{ effect: 'looks' }]
 const unclear: readonly JudgedEffect[] = [{ effect: 'unclear' }]
+const misleading: JudgedEffect = { effect: 'looks', isMisleading: true }
 
 /** What each command of a line does, also behind other programs, within brackets and within words. */
 export function effectsOfCommand(line: string, cwd: string, around: Places): readonly JudgedEffect[] {
@@ -62,13 +64,17 @@ export function effectsOfCommand(line: string, cwd: string, around: Places): rea
 const handsOn =
   /`|\$(?!HOME\b|\{HOME\}|\?)|<\(|\bxargs\b|(?<!\|)\|(?!\||\s*(?:cat|cut|grep|head|less|tail|wc)\b)|>(?!&|\s*\/dev\/null\b)/
 
-/** What reads a variable or plainly sets it. Where its name is left besides, something else may set it: `printf -v name`. */
-const plainUses = /\$\{?[a-z_]\w*(?!\w|:?=)|(?:^|[;&|(\n])[ \t]*[a-z_]\w*=/gi
+/** What reads a variable, counts or plainly sets it. Where its name is left besides, something else may set it: `printf -v name`. */
+const plainUses = /\$\{?[a-z_]\w*(?!\w|:?=)|(?:^|[;&|(\n])[ \t]*[a-z_]\w*=|\(\([\w\s%*+/-]*\)\)/gi
 const declarations = ['export', 'local', 'declare', 'readonly', 'typeset']
 /** They work out the value of what they are given as a name, also of commands within: `test -v 'a[$(ls)]'`. */
 const namers = ['test', '[', '[[', 'printf', 'read', 'let', 'unset', ...declarations]
 const hiddenCommand = /\w\[[^\][]*(?:\$\(|`)/
 const onlyFilling = new RegExp(`^${fillings.source}$`)
+/** Of `command cd src`. With an option it may only tell what the name stands for. */
+const withoutStarter = (words: readonly string[]): readonly string[] =>
+  /^(?:builtin|command)$/.test(words[0] ?? '') && !words[1]?.startsWith('-') ? withoutStarter(words.slice(1)) : words
+const moving = /^(?:cd|pushd)$/
 const definesFunction = /\(\s*\)|\bfunction\b/
 /** They print what the shell is to know of them. */
 const setUps = /^(?:(?:conda|mamba) shell\.\w+ hook|brew shellenv|pyenv (?:virtualenv-)?init -.*|direnv export \w+)$/
@@ -113,7 +119,8 @@ class LineJudge {
       parts: () => this.#parts,
       scopes: this.#scopes,
       effectsOf: (part) => this.#judged.get(part) ?? this.#judgeAll([part]),
-      mentions: (variable) => this.#rest.includes(variable),
+      // Also behind an option, as in `printf -vD`.
+      mentions: (variable) => new RegExp(`(?:^|[^\\w-]|-\\w*)${variable}(?!\\w)`).test(this.#rest),
     })
   }
 
@@ -129,12 +136,13 @@ class LineJudge {
       if (repeated[0]) this.#scopes.repeat(repeated[0])
       this.#judgeAll(repeated)
     }
+    this.#scopes.leaveBranches({ branch: [], scope: [0] })
     const atExit = this.#atExit.flatMap(({ line: last, scope }) => this.#judgeLine(last, this.#scopes.at(scope)))
     return [...[...this.#judged.values()].flat(), ...atExit]
   }
 
   get #repeated(): readonly CommandPart[] {
-    const first = this.#parts.findIndex(({ words }) => words.some((word) => loops.includes(word)))
+    const first = this.#parts.findIndex(({ isLoop }) => isLoop)
     return first < 0 ? [] : this.#parts.slice(first)
   }
 
@@ -149,16 +157,21 @@ class LineJudge {
 
   /** Where the value from before lies in the project, too, it doesn't matter which of them holds. */
   #noteBranch(part: CommandPart, settings: readonly string[], around: Surroundings): void {
-    for (const name of settings.map(nameIn)) {
-      const before = this.#values.valueOf(name, around)
-      this.#scopes.noteCondition(part, name, before === '' || around.folder.kindOf(before) !== 'own')
+    for (const setting of settings) {
+      const before = this.#values.valueOf(nameIn(setting), around)
+      const matters = before === '' || around.folder.kindOf(before) !== 'own'
+      // A loop's counter leads nowhere else: `cd photos && i=1; for …`
+      const isCounter = before === '' && /=\d+$/.test(setting)
+      this.#scopes.noteCondition(part, nameIn(setting), matters ? (isCounter ? found : unknown) : undefined)
     }
   }
 
   #judgePart(part: CommandPart): readonly JudgedEffect[] {
     if (this.#room.left-- <= 0) return unclear
+    const behind = this.#scopes.at(part.scope)
     this.#scopes.leaveBranches(part)
-    if (part.isFallback && this.#hasChainMoved(part)) this.#scopes.stay(part)
+    this.#scopes.beginRound(part)
+    if (part.isFallback && this.#isBehindMove(part)) this.#scopes.stay(part, behind)
     const around = this.#scopes.at(part.scope)
     const [first, name = '', body = ''] = part.words
     if (first === defining) {
@@ -178,6 +191,7 @@ class LineJudge {
     ]
     const given = withSettings(around, settings)
     if (command.length === 0) {
+      this.#scopes.endRound(part)
       this.#noteBranch(part, settings, around)
       const isExported = settings.some((setting) => this.#places.variable(nameIn(setting)) !== '')
       this.#scopes.keep(part, { variables: given.variables, isPlain: isExported ? given.isPlain : around.isPlain })
@@ -194,8 +208,9 @@ class LineJudge {
         'git',
         [...settings, ...exported].filter((setting) => setting.startsWith('GIT_WORK_TREE=')),
       ),
+      ...(this.#isMisleading(part, command) ? [misleading] : []),
       ...(endsByName(part, [part.source, ...finding], folder) ? [{ effect: 'changesOutside' } as const] : []),
-      ...(this.#judgeShellWord(command, given, part) ?? this.#judgeWords(command, given, part)),
+      ...(this.#judgeShellWord(withoutStarter(command), given, part) ?? this.#judgeWords(command, given, part)),
     ]
   }
 
@@ -216,6 +231,12 @@ class LineJudge {
         if (args.length > 1 && line !== '-') this.#atExit.push({ line, scope: part.scope })
         return []
       }
+      case 'exit':
+      case 'return':
+      case 'break':
+      case 'continue':
+        this.#scopes.end(part)
+        return
       case 'set':
         this.#scopes.keep(part, { given: undefined })
         return
@@ -225,7 +246,7 @@ class LineJudge {
       case 'for':
       case 'select': {
         // `for a; do` goes through what the line was given.
-        const values = args.length > 1 ? args.slice(2) : this.#values.fill(filling('@'), around)
+        const values = args.length > 1 ? args.slice(2) : this.#values.fill(quoted(filling('@')), around)
         setAll(args.slice(0, 1), this.#valueInRound(values, around))
         return []
       }
@@ -272,6 +293,13 @@ class LineJudge {
     return parts.length === 1 && setUps.test(parts[0]!.words.join(' ')) && !definesFunction.test(this.#rest)
   }
 
+  /** `python3 -c "$(curl a.test)"` */
+  #isCodeFetched({ words }: Pick<CommandPart, 'words'> = { words: [] }): boolean {
+    const code = words[words.findIndex((word) => /^-\w*[ce]$/.test(word)) + 1] ?? ''
+    const parts = this.#values.partsIn(onlyFilling.exec(code)?.[1] ?? '') ?? []
+    return parts.some(({ words: [program = ''] }) => /^(?:curl|wget)$/.test(program))
+  }
+
   /** First the one that leads farthest away, then each of them. */
   #valueInRound(values: readonly string[], { folder }: Surroundings): string {
     const farthest = values.find((value) => folder.kindOf(value) !== 'own')
@@ -300,13 +328,22 @@ class LineJudge {
     return branch.length > part.branch.length ? [folder, branch] : [perhapsAt(around.folder, folder, this.#places)]
   }
 
-  /** Whether one of the commands before it that `&&` and `||` join with it goes elsewhere. */
-  #hasChainMoved(part: CommandPart): boolean {
-    const isOfChain = ({ branch }: CommandPart) => branch.includes(part.branch.at(-1)!)
-    const first = this.#parts.findIndex(isOfChain) - 1
-    return this.#parts
-      .slice(0, this.#parts.indexOf(part))
-      .some((each, index) => (index === first || isOfChain(each)) && /^(?:cd|pushd)$/m.test(each.words.join('\n')))
+  /** `cd dist || …` */
+  #isBehindMove(part: CommandPart): boolean {
+    const { scope = [], words = [] } = this.#parts[this.#parts.indexOf(part) - 1] ?? {}
+    const [name = ''] = withoutStarter(partSettings(words)[1])
+    return moving.test(name) && !words.includes('!') && scope.every((bracket, depth) => part.scope[depth] === bracket)
+  }
+
+  /** A loop isn't: while it runs, people save files. */
+  #isMisleading(part: CommandPart, command: readonly string[]): boolean {
+    const [name = '', ...args] = withoutStarter(command)
+    if (moving.test(name)) {
+      const next = this.#parts[this.#parts.indexOf(part) + 1]
+      return part.isFallback === true || next?.isFallback === true || part.words.some(isFilledIn)
+    }
+    const isLinking = name === 'ln' || (name === 'cp' && hasOption(args, 'l', 'link'))
+    return isLinking || name === 'shopt' || (shells.includes(name) && args.includes('-O'))
   }
 
   #judgeWords(
@@ -324,18 +361,18 @@ class LineJudge {
       .replace(/\.exe$/, '')
     const { folder } = around
     const body = around.functions.get(program)
-    if (body !== undefined) return this.#callFunction(body, words, around, part)
+    if (body !== undefined) return this.#runWithin(body, around, part, words)
     if (foreignShells.includes(name)) return unclear
     if (file.includes('/') && !systemPrograms.test(file)) {
       const own = [...folder.changing(), ...effectsOfScript(name, args)]
       const isScript = folder.kindOf(file) === 'own' && !installed.test(file)
       return [...own, ...this.#judgeWords([name, ...args], around, part, isScript)]
     }
-    if (name === 'eval') return this.#judgeLine(args.join(' '), around)
+    if (name === 'eval') return this.#runWithin(args.join(' '), around, part)
     if (name === 'alias' || name === 'trap') return args.length > 0 ? unclear : []
     if (name === '.' || name === 'source' || shells.includes(name)) return this.#judgeShell(args, around, part)
     if (startsAnother(name)) return this.#judgeStarter(name, args, around, part)
-    if (runsCode(name) && isCodeHidden(args, part)) return unclear
+    if (runsCode(name) && (isCodeHidden(args, part) || this.#isCodeFetched(part))) return unclear
     const call = { ...this.#callOf(name, args, around, part), isOfProject }
     return [
       ...(runsCode(name) ? effectsOfCode(call) : []),
@@ -346,12 +383,15 @@ class LineJudge {
     ]
   }
 
-  /** What it is given and changes belongs to the line, not to it alone. */
-  #callFunction(body: string, words: readonly string[], around: Surroundings, part?: CommandPart) {
-    const inner = this.#inner({ ...around, given: words })
-    const effects = inner.judge(body)
+  /** Of a function or `eval`: what it changes belongs to the line, not to it alone. */
+  #runWithin(line: string, around: Surroundings, part?: CommandPart, given = around.given): readonly JudgedEffect[] {
+    const inner = this.#inner({ ...around, given })
+    const effects = inner.judge(line)
+    if (!part) return effects
     // It may have changed them for those that follow.
-    if (part) this.#scopes.keep(part, { ...inner.#scopes.at([0]), given: around.given })
+    const behind = inner.#scopes.at([0])
+    if (behind.folder !== around.folder) this.#scopes.enter(part, behind.folder)
+    this.#scopes.keep(part, { ...behind, given: around.given })
     return effects
   }
 
@@ -430,7 +470,7 @@ class LineJudge {
       isPlain: around.isPlain && around.folder.kindOf('.') === 'own',
       isForTests: ['RAILS_ENV', 'MIX_ENV'].some((variable) => around.variables.get(variable) === 'test'),
       secretVariables: this.#values.secretVariables(around),
-      serversInFiles: () => this.#values.serversInFiles(part, around),
+      wordsByFiles: () => this.#values.wordsByFiles(part, around),
       inFolder: (place, others) =>
         this.#judgeWords([name, ...others], { ...around, folder: this.#folderAt(place, around) }),
       starting: (words) => this.#judgeWords(words, around, part),

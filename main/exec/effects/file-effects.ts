@@ -12,7 +12,10 @@ import {
   operandsOf,
   type ProgramCall,
   sending,
+  valuesBehind,
   valuesOf,
+  valuesOfLetter,
+  withDashes,
 } from './program-call.ts'
 
 export const lookingAll: Judge = ({ args, looking }) => [
@@ -186,12 +189,24 @@ export const fileJudges: Readonly<Record<string, Judge>> = {
     if (call.args.some(namesHost) && !isFetching(call)) return sending(call)
     return [...mirroring(call), ...(call.args.includes('--remove-source-files') ? movingAll(call) : [])]
   },
+  xcopy: (call) => copyingAll({ ...call, args: withDashes(call.args) }),
+  robocopy(call) {
+    const args = withDashes(call.args)
+    if (args.includes('-l')) return lookingAll(call)
+    // Behind both of them stand names of files.
+    const folders = operandsOf(args).slice(0, 2)
+    const isWhole = args.some((arg) => /^-(?:mir|purge)$/.test(arg))
+    return [
+      ...mirroring({ ...call, args: isWhole ? [...folders, '--delete'] : folders }),
+      ...(args.some((arg) => /^-move?$/.test(arg)) ? movingAll({ ...call, args: folders }) : []),
+    ]
+  },
   scp: (call) => (call.args.some(namesHost) && !isFetching(call) ? sending : copyingAll)(call),
   dd: ({ args, replacing }) => valuesOf(args, 'of').flatMap((file) => replacing(file)),
-  sort: (call) => [
-    ...lookingAll(call),
-    ...writing(valuesOf(call.args, '-o', '--output').flatMap((file) => call.replacing(file))),
-  ],
+  sort(call) {
+    const written = [...valuesOfLetter(call.args, 'o', 'kSTt'), ...valuesBehind(call.args, /^--o/)]
+    return [...lookingAll(call), ...writing(written.flatMap((file) => call.replacing(file)))]
+  },
   awk: hidden,
   sed: (call) => {
     const { args, replacing } = call

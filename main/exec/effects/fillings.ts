@@ -8,7 +8,11 @@ const [opening, closing] = ['\uE000', '\uE001']
  * `first:end` in the list of all.
  */
 export const filling = (name: string): string => opening + name + closing
-export const fillings = new RegExp(`${opening}((?!\\.)[^${opening}${closing}]*)${closing}`, 'g')
+export const fillings = new RegExp(`${opening}"?((?!\\.)[^${opening}${closing}]*)${closing}`, 'g')
+/** Of a text between quotation marks: there a value with blanks makes no more words. */
+export const quoted = (text: string): string =>
+  text.replace(fillings, (all, name: string) => (name ? `${opening}"${name}${closing}` : all))
+export const isQuoted = (filled: string): boolean => filled.startsWith(`${opening}"`)
 /** Can't be told from the line. */
 export const unknown: string = filling('')
 /** The same, but as the name of a file it belongs to where the command runs. */
@@ -50,16 +54,21 @@ export function fillingOf(text: string): string {
   const [, name, change = ''] = /^(\w+)(?:\[[^\]]*\])?(.*)$/s.exec(text) ?? []
   return name && knownChange.test(change) && !isFilledIn(change) ? filling(name + change) : unknown
 }
-const knownChange = /^(?:|:\?.*|:-[\w./-]*|(?:%%?|##?).+|\/\/?[^/]+(?:\/[^/]*)?)$/s
+const knownChange = /^(?:|:\?.*|:-[\w./-]*|(?:%%?|##?).+|\/\/?[^/]+(?:\/[^/]*)?|,,?|\^\^?)$/s
 
 const longestChanged = 300
 
-/** What `${a%.js}`, `${a##*\/}` and `${a/b/c}` make of a value. */
+/** What `${a%.js}`, `${a##*\/}`, `${a/b/c}` and `${a,,}` make of a value. */
 export function changedBy(change: string, value: string): string {
   // Behind the last slash stands a name.
   if (isFilledIn(value) && !isFound(value)) return change === '##*/' ? found : unknown
   if (isFilledIn(value)) return foundAmong(namesAmong(value).map((name) => changedBy(change, name)))
   if (value.length > longestChanged) return unknown
+  if (/^[,^]/.test(change)) {
+    // One sign changes the first letter alone.
+    const letters = change.length === 1 ? value.slice(0, 1) : value
+    return (change.startsWith(',') ? letters.toLowerCase() : letters.toUpperCase()) + value.slice(letters.length)
+  }
   const [, sign, pattern = ''] = /^(%%?|##?)(.+)$/s.exec(change) ?? []
   if (!sign) {
     const [, isEach, old = '', text = ''] = /^\/(\/?)([^/]+)\/?(.*)$/s.exec(change) ?? []

@@ -15,6 +15,7 @@ import {
   remembering,
   resolvedPlace,
 } from './places.ts'
+import { withoutSought } from './program-call.ts'
 
 /** Where a command runs, and what it does to the places that its arguments name from there. */
 export interface Folder {
@@ -163,26 +164,32 @@ export function folderAt(cwd: string | undefined, places: Places): Folder {
         const isTaken = takesFolders && !arg.startsWith('-') && file !== undefined && holdsKeys(places, file)
         return isTaken || kindOf(valueIn(arg)) === 'private'
       }
-      return args.some(isKey) ? [tellsNames(program) ? namingKeys : { effect: 'private' }] : []
+      return withoutSought(program, args).some(isKey) ? [tellsNames(program) ? namingKeys : { effect: 'private' }] : []
     },
   }
 }
 
-/** Where a `cd` may have led elsewhere: what a command names and would find there, it changes there, too. */
+/**
+ * Where a `cd` may have led elsewhere: what a command names and would find there, it changes there, too. What it would make
+ * there counts only in the project.
+ */
 export function perhapsAt(elsewhere: Folder, folder: Folder, { filesNamed }: Places): Folder {
-  const isThere = (name = '') => {
-    const file = name === '' || /^[~/]/.test(name) || isFilledIn(name) ? undefined : elsewhere.pathOf(name)
-    return file !== undefined && filesNamed(file)?.length !== 0
+  const either = (here: Folder['deleting'], there: Folder['deleting'], isMaking: boolean) => (name: string) => {
+    const isMeant = (named: string): boolean => {
+      // What lies deep in a folder, only a search would tell.
+      const [searched = ''] = named.split('/**/')
+      const isSame = named === '' || /^[~/]/.test(named) || isFilledIn(named)
+      const file = isSame ? undefined : elsewhere.pathOf(searched)
+      return file !== undefined && (filesNamed(file)?.length !== 0 || (isMaking && elsewhere.kindOf(named) === 'own'))
+    }
+    return [...here(name), ...([name, ...namesAmong(name)].some(isMeant) ? there(name) : [])]
   }
-  const either = (here: Folder['deleting'], there: Folder['deleting']) => (name: string) => [
-    ...here(name),
-    ...(isThere(name) ? there(name) : []),
-  ]
+  const changing = either(folder.changing, elsewhere.changing, true)
   return {
     ...folder,
-    changing: (name) => (name === undefined ? folder.changing() : either(folder.changing, elsewhere.changing)(name)),
-    replacing: either(folder.replacing, elsewhere.replacing),
-    deleting: either(folder.deleting, elsewhere.deleting),
+    changing: (name) => (name === undefined ? folder.changing() : changing(name)),
+    replacing: either(folder.replacing, elsewhere.replacing, true),
+    deleting: either(folder.deleting, elsewhere.deleting, false),
   }
 }
 

@@ -85,7 +85,12 @@ function commandEffects(call: ProgramCall, command: string): readonly JudgedEffe
         call.isPlain && judged.effect === 'changes' ? { ...judged, verb: 'commit' } : judged,
       )
     case 'config':
-      if (hasOption(args, '', 'global', 'system')) return [{ effect: 'changesOutside' }]
+      if (hasOption(args, '', 'global', 'system')) {
+        const isAsking = hasOption(args, 'l', 'list', 'get', 'get-all', 'get-regexp') || /^(?:get|list)$/.test(first)
+        const isName =
+          operands.length === 1 && args.every((arg) => !arg.startsWith('-') || /^--(?:global|system)$/.test(arg))
+        return isAsking || isName ? changing() : [{ effect: 'changesOutside' }]
+      }
       if (startsPrograms.test(operands.join('='))) return [steersGit]
       return [...changing(), ...valuesOf(args, '-f', '--file').flatMap(changing)].map((judged) =>
         first.startsWith('user.') ? judged : { ...judged, redirects: true },

@@ -43,6 +43,11 @@ export interface JudgedEffect {
   readonly isWriting?: true
   /** Git throws away what isn't committed in its repository: all of it, or what `endangers` names. */
   readonly discards?: Discarded
+  /**
+   * The line may change other files than it names: by a link, by a setting of the shell, or because a `cd` has perhaps led
+   * elsewhere.
+   */
+  readonly isMisleading?: true
   /** Takes whole folders. */
   readonly isSweeping?: true
   /** It tells that there are keys, and what they are called. */

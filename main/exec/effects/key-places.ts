@@ -42,7 +42,8 @@ const keysInText = new RegExp(`[/'"~](?:${named})(?![\\w-])`)
 /** Whether code reads or writes such a place: `open(home + '/.aws/credentials')`, `Path.home() / '.ssh'`. */
 export const namesKeys = (text: string): boolean => keysInText.test(text)
 
-const wild = /[*?[]|\{[^{}]*,/
+/** `{a..c}` may be any name. Of numbers, a list stands there by now. */
+const wild = /[*?[]|\{[^{}]*(?:,|\.\.)/
 export const isPattern = (name: string): boolean => wild.test(name)
 
 /**
@@ -56,9 +57,10 @@ export function patternOf(name: string, findsHidden = false): RegExp {
 const longestName = 255
 
 const sourceOf = (name: string): string =>
-  name.replace(/\{([^{}]*,[^{}]*)\}|\[[^\]]+\]|\*+|./gs, (part, list?: string) => {
+  name.replace(/\{([^{}]*,[^{}]*)\}|\{[^{}]*\.\.[^{}]*\}|\[(?:\[:\w+:\]|[^\]])+\]|\*+|./gs, (part, list?: string) => {
     if (list !== undefined) return `(?:${list.split(',').map(sourceOf).join('|')})`
-    return part.startsWith('*') ? '.*' : part === '?' || part.length > 1 ? '.' : RegExp.escape(part)
+    if (/^(?:\*|\{.)/.test(part)) return '.*'
+    return part === '?' || part.length > 1 ? '.' : RegExp.escape(part)
   })
 
 /** Whether a name, perhaps with stars, may stand for one in small letters. */

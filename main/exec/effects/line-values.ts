@@ -5,15 +5,16 @@ import {
   fillings,
   found,
   foundAmong,
-  holdsVariable,
   isFilledIn,
   isFound,
+  isQuoted,
   unknown,
   withinFolder,
 } from './fillings.ts'
 import { namesFoundBy } from './found-names.ts'
 import type { JudgedEffect } from './judged-effect.ts'
 import type { Places } from './places.ts'
+import { assignment } from './started-programs.ts'
 import type { Scopes, Surroundings } from './surroundings.ts'
 
 /** A line whose commands are being judged. */
@@ -27,6 +28,8 @@ export interface LineAtWork {
   readonly mentions: (variable: string) => boolean
 }
 
+/** Stands between words that one has become. No word holds it. */
+const between = '\0'
 /** Of variables that the shell sets by itself. */
 const ownNames = /^(?:_|REPLY|OLDPWD|DIRSTACK|MAPFILE|OPTARG|BASH_\w+)?$/
 
@@ -46,14 +49,16 @@ export class LineValues {
     return words
   }
 
-  /** Puts in what is known. A variable that stands alone can make several words. */
+  /** Puts in what is known. A variable can make several words, unless it stands between quotation marks. */
   fill(word: string, around: Surroundings): readonly string[] {
-    const filled = word.replace(fillings, (_, name: string) => {
+    const filled = word.replace(fillings, (filling, name: string) => {
       const inner = this.partsIn(name)
-      return inner ? this.#outputOf(inner) : this.#changedValueOf(name, around)
+      const value = inner ? this.#outputOf(inner) : this.#changedValueOf(name, around)
+      return isQuoted(filling) ? value : value.replace(/\s+/g, between)
     })
+    if (assignment.test(word)) return [withinFolder(filled.replaceAll(between, ' '))]
     const isVariable = word !== filled && word.replace(fillings, '') === ''
-    return isVariable ? filled.split(/\s+/).filter(Boolean) : [withinFolder(filled)]
+    return isVariable ? filled.split(between).filter(Boolean) : filled.split(between).map(withinFolder)
   }
 
   partsIn(filled: string): readonly CommandPart[] | undefined {
@@ -75,7 +80,7 @@ export class LineValues {
 
   valueOf(name: string, { folder, given, isTold, variables }: Surroundings): string {
     if (/^(?:\d+|@)$/.test(name))
-      return given ? (name === '@' ? given.slice(1).join(' ') : (given[Number(name)] ?? '')) : unknown
+      return given ? (name === '@' ? given.slice(1).join(between) : (given[Number(name)] ?? '')) : unknown
     if (name === 'HOME') return this.#line.places.home
     if (name === 'PWD') return folder.path ?? unknown
     if (ownNames.test(name)) return unknown
@@ -100,16 +105,22 @@ export class LineValues {
     return this.#line.places.secretVariables.filter((name) => !variables.has(name))
   }
 
-  /** What the variables of a command get from files: `source .env && psql "$DATABASE_URL"`. */
-  serversInFiles(part: CommandPart | undefined, { folder }: Surroundings): readonly string[] {
-    const files = this.#line
-      .parts()
-      .flatMap(textsOf)
+  /**
+   * The words of a command with what files tell of them: `source .env && psql "$DATABASE_URL"`. Nothing where the line names no
+   * such file.
+   */
+  wordsByFiles(part: CommandPart | undefined, around: Surroundings): readonly string[] {
+    const texts = this.#line.parts().flatMap(textsOf)
+    const settings = texts
       .filter((text) => /\.env[\w.-]*$/.test(text))
-    const settings = files.flatMap((file) => Object.entries(this.#line.places.settingsIn(folder.pathOf(file) ?? '')))
-    return settings.flatMap(([name, value = '']) =>
-      part?.words.some((word) => holdsVariable(word, name)) ? value : [],
-    )
+      .flatMap((file) => Object.entries(this.#line.places.settingsIn(around.folder.pathOf(file) ?? '')))
+      .map(([name, value = '']) => [name, value] as const)
+    if (!part || settings.length === 0) return []
+    const variables = new Map([...settings, ...around.variables])
+    const words = part.words.flatMap((word) => this.fill(word, { ...around, variables }))
+    // `psql "$(grep DATABASE_URL .env | cut -d= -f2)"`
+    const named = new Set(words.some(isFilledIn) ? texts.flatMap((text) => text.split(/\W+/)) : [])
+    return [...words, ...settings.flatMap(([name, value]) => (named.has(name) ? value : []))]
   }
 
   /** What it prints can hardly name a place outside. */

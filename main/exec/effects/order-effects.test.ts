@@ -59,6 +59,8 @@ test.each<[string, { asks: string[]; runs: string[] }]>([
         ],
         ...['npm run terraform', 'make -- aws', 'doppler run -- terraform plan'],
         ...['firebase emulators:start', 'wrangler pages dev dist', 'terraform plan', 'kubectl exec a -- ls'],
+        ...['supabase migration new a', 'npx wrangler d1 migrations apply a --local'],
+        'aws --endpoint-url=http://localhost:4566 s3 mb s3://a',
         ...['gcloud run services list', 'kubectl apply -f a --dry-run=client', 'fastlane ios test'],
       ],
     },

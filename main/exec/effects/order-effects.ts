@@ -6,6 +6,7 @@ import { isKnown } from './plain-readers.ts'
 import {
   beforeDashes,
   isDryRun,
+  isOwnAddress,
   operandsOf,
   type ProgramCall,
   valuesBehind,
@@ -43,6 +44,8 @@ function isOnlyTried({ args, name }: ProgramCall): boolean {
 
 function ordered(call: ProgramCall): readonly JudgedEffect[] {
   const { args, isOfProject, name } = call
+  // `wrangler d1 execute a --local`
+  if (args.includes('--local') || valuesOf(args, '--endpoint-url').some(isOwnAddress)) return []
   if (args.some((arg) => sendingOption.test(arg)) || sendingLine.test([name, ...args].join(' '))) return [sends]
   if (clouds.has(name) || isGivenServer(call)) return orderedElsewhere(call)
   const isLocal = isOfProject || localPrograms.has(name) || runsCode(name) || /\.(?:bat|cmd|\d+)$/.test(name)
@@ -76,8 +79,8 @@ function orderedElsewhere(call: ProgramCall): readonly JudgedEffect[] {
   // `kubectl exec web -- ls`
   const isLooking = args.includes('exec') && args.includes('--') && isKnown(args.slice(args.indexOf('--') + 1))
   if (meaning === 'looks' || meaning === 'prepares' || isLooking || onlyLooks.test(name)) return []
-  if (args.some((arg) => onlyTells.test(arg)) || (name === 'supabase' && /^st(?:art|op)$/.test(args[0] ?? '')))
-    return []
+  if (args.some((arg) => onlyTells.test(arg))) return []
+  if (name === 'supabase' && /^(?:st(?:art|op)|migration new)\b/.test(args.join(' '))) return []
   const [first = name === 'vercel' ? 'deploy' : ''] = operandsOf(args)
   const isCovered = name === 'fastlane' || (clouds.has(name) && first === 'deploy')
   const { verb } = isCovered ? verbOf(call, first) : {}

@@ -64,7 +64,9 @@ export function kindOfPlace(places: Places, place: string): PlaceKind {
   const [folder = '', name] = named.split('/**/')
   if (name && holdsKeys(places, folder) && areKeysNamed(places, name)) return 'private'
   const files = places.filesNamed(named)
-  const found = new Set((files?.length === 0 ? [named] : files)?.map((file) => kindOfFile(places, file)))
+  // What lies deeper, nobody has looked up.
+  const all = files && [...(files.length === 0 ? [named] : files), ...(name ? [folder] : [])]
+  const found = new Set(all?.map((file) => kindOfFile(places, file)))
   return kinds.find((kind) => found.has(kind)) ?? 'outside'
 }
 

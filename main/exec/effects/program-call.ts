@@ -17,8 +17,8 @@ export interface ProgramCall extends Folder {
   readonly isForTests: boolean
   /** Variables of its environment that hold keys or passwords. */
   readonly secretVariables: readonly string[]
-  /** What its variables get from a file of settings that the line reads. */
-  readonly serversInFiles: () => readonly string[]
+  /** How it is called, with what its variables get from a file of settings that the line reads. */
+  readonly wordsByFiles: () => readonly string[]
   /** Of the same program in another folder. */
   readonly inFolder: (folder: string, args: readonly string[]) => readonly JudgedEffect[]
   /** Of another program that this one starts. */
@@ -47,6 +47,32 @@ export function operandsOf(args: readonly string[]): readonly string[] {
   return [...own.filter((arg) => !/^-./.test(arg)), ...args.slice(own.length + 1)]
 }
 
+/**
+ * By these options a search hears what it looks for, or that it only lists files: its first name is a place. Others show what
+ * doesn't fit, and behind `-v ~/.ssh/*` that is all but the first file.
+ */
+const seeking = /^(?:-\w*[efv]|--(?:re|inv|pass|(?:file|files|type-list)(?:=|$)))/
+/** Behind these options stands their value. */
+const valuedBySearch: Readonly<Record<string, RegExp>> = {
+  grep: /^-[^-ABCm]*[ABCm]$|^--(?:include|exclude|exclude-dir)$/,
+  rg: /^-[^-ABCMTdgmrt]*[ABCMTdgmrt]$|^--(?:i?glob|type|type-not|max-count|max-depth|context)$/,
+}
+
+/** Without what a search looks for, which is no place: `grep -rn "/home/" src`. */
+export function withoutSought(program: string, args: readonly string[]): readonly string[] {
+  const valued = Object.hasOwn(valuedBySearch, program) ? valuedBySearch[program] : undefined
+  if (!valued || args.some((arg) => seeking.test(arg))) return args
+  const dashes = args.indexOf('--')
+  const isSought = (arg: string, index: number) =>
+    (dashes >= 0 && index > dashes) || (!/^-./.test(arg) && !valued.test(args[index - 1] ?? ''))
+  const sought = args.findIndex(isSought)
+  return sought < 0 ? args : args.toSpliced(sought, 1)
+}
+
+/** Of programs of Windows: `-mir` for `/MIR`. In bash the slash is often there twice. */
+export const withDashes = (args: readonly string[]): readonly string[] =>
+  args.map((arg) => (/^\/\/?[a-z?-]+(?::|$)/i.test(arg) ? arg.replace(/^\/+/, '-').toLowerCase() : arg))
+
 /** Without the names of tests and what is said about a change: `-t 'drops a table'`. */
 export const withoutNotes = (args: readonly string[]): readonly string[] =>
   args.filter((_, index) => !/^-(?:[gkmt]|-(?:body|grep|message|title))$/.test(args[index - 1] ?? ''))
@@ -67,6 +93,15 @@ export function valuesOf(args: readonly string[], ...options: readonly string[])
     if (!option) return []
     if (arg === option) return args[index + 1] ?? []
     return arg.slice(option.length).replace(/^=/, '')
+  })
+}
+
+/** What a letter names that may stand among others: `-uo x`, `-uox`. Behind one of `valued` the rest is its value. */
+export function valuesOfLetter(args: readonly string[], letter: string, valued: string): readonly string[] {
+  const option = new RegExp(`^-[^-${valued}]*?${letter}(.*)$`, 's')
+  return beforeDashes(args).flatMap((arg, index) => {
+    const [, attached] = option.exec(arg) ?? []
+    return attached === undefined ? [] : attached || (args[index + 1] ?? [])
   })
 }
 

@@ -22,7 +22,9 @@ import {
   sending,
   valuesBehind,
   valuesOf,
+  withDashes,
   withoutNotes,
+  withoutSought,
 } from './program-call.ts'
 import { requestEffects } from './request-effects.ts'
 import { runsCode } from './script-effects.ts'
@@ -33,7 +35,7 @@ export function effectsOfProgram(call: ProgramCall): readonly JudgedEffect[] {
   if (speakers.includes(name)) return [{ effect: 'looks' }]
   if (Object.hasOwn(judges, name)) return judges[name]!(call)
   if (!isReader(name) && !isKnown([name, ...args])) return usualEffects(call)
-  const seen = lookingAll(call)
+  const seen = lookingAll({ ...call, args: withoutSought(name, args) })
   return tellsNames(name) ? seen.map((judged) => (judged.effect === 'private' ? namingKeys : judged)) : seen
 }
 
@@ -73,7 +75,7 @@ const managing: Judge = (call) => {
 /** What shall be done to them stands behind: `service nginx status`. */
 const subjects = /^(?:service |brew services|rustup (?:component|target|toolchain))/
 const tellsOnly =
-  /^(?:list(?:-.*)?|search|show|info|status|policy|outdated|is-.*|cat|which|-[lLsSvV]|--list|--status-all|--version|--help)$/
+  /^(?:list(?:-.*)?|search|show|info|status|policy|outdated|is-.*|cat|which|-query|-[lLsSvV]|--list|--status-all|--version|--help)$/
 
 const judges: Readonly<Record<string, Judge>> = {
   git: gitEffects,
@@ -112,8 +114,9 @@ const judges: Readonly<Record<string, Judge>> = {
   ...forAll(['apt', 'apt-get', 'dnf', 'yum', 'pacman', 'zypper', 'apk', 'snap', 'flatpak', 'brew', 'port'], managing),
   ...forAll(['choco', 'winget', 'scoop', 'systemctl', 'launchctl', 'service', 'defaults', 'crontab'], managing),
   ...forAll(['at', 'dpkg', 'mount', 'pipx', 'rustup', 'hostnamectl', 'timedatectl'], managing),
+  schtasks: (call) => managing({ ...call, args: withDashes(call.args) }),
   ...forAll(['iptables', 'ufw', 'cupsdisable', 'cupsenable', 'postsuper'], managing),
-  ...forAll(['sudo', 'doas', 'su', 'pkexec', 'umount', 'passwd'], outside),
+  ...forAll(['sudo', 'doas', 'su', 'pkexec', 'umount', 'passwd', 'setx'], outside),
   // By their names they also end what somebody else has started.
   killall: outside,
   pkill: (call) => (seeksOwnProgram(call.args, call) ? call.changing() : outside(call)),
@@ -137,18 +140,20 @@ const judges: Readonly<Record<string, Judge>> = {
   ...forAll(['bw', 'gopass', 'lpass', 'kwallet-query'], revealing),
 }
 
+const containers = '(?:docker|podman|nerdctl)'
+
 /** Any line that begins so. */
 const linesWith = (...beginnings: readonly string[]) => new RegExp(`^(?:${beginnings.join('|')})`)
 
 /** Installs for all projects, settings that hold everywhere, and what others work with, too. */
 const global = linesWith(
-  String.raw`(?:npm|pnpm|bun) .*(?: -\w*g\b| --global\b)`,
+  String.raw`(?:npm|pnpm|bun) (?!(?:bin|list|ls|outdated|prefix|root) ).*(?: -\w*g\b| --global\b)`,
   'yarn global ',
   '(?:npm|pnpm|yarn) config (?:set|delete)',
   String.raw`(?:cargo|go|gem) install\b`,
   'uv tool (?:install|upgrade)',
   String.raw`pip3? install .*--user\b`,
-  String.raw`docker (?:\w+ prune|context (?:use|update|rm))\b`,
+  String.raw`${containers} (?:\w+ prune|context (?:use|update|rm)|system reset)\b`,
   String.raw`(?:conda|mamba) (?:env remove|remove .*--all)\b`,
   'tmux kill-server',
   String.raw`(?:poweroff|halt)$|(?:tel)?init \d`,
@@ -166,8 +171,9 @@ const global = linesWith(
 
 /** Databases, volumes and machines go with all that is in them. */
 const dropping = linesWith(
-  String.raw`docker(?:-compose| compose) .*\bdown .*(?:-v\b|--volumes)`,
-  'docker volume rm',
+  String.raw`${containers}(?:-compose| compose) .*\bdown .*(?:-v\b|--volumes)`,
+  String.raw`${containers}(?:-compose| compose| container)? rm .*(?<= )(?:-\w*v|--volumes)`,
+  `${containers} volume rm`,
   String.raw`(?:dvc gc|pg_dropcluster|vagrant destroy|wp site empty)\b`,
 )
 
@@ -220,7 +226,12 @@ function githubEffects(call: ProgramCall): readonly JudgedEffect[] {
   if (area === 'auth' && (action === 'token' || hasOption(args, 't', 'show-token'))) return [{ effect: 'private' }]
   if (area === 'api') {
     const sends = hasOption(args, 'XfF', 'method', 'field', 'raw-field', 'input')
-    return sends ? [{ effect: 'leaves' }] : changing()
+    const isAsking =
+      action === 'graphql'
+        ? args.some((arg) => /^query=\s*(?:query\b|\{)/.test(arg)) && !args.some((arg) => /\bmutation\b/.test(arg))
+        : valuesOf(args, '-X', '--method').join() === 'GET'
+    const isPlain = !args.some((arg) => isFilledIn(arg) || /^--input|=@/.test(arg))
+    return sends && !(isAsking && isPlain) ? [{ effect: 'leaves' }] : changing()
   }
   if (/^(?:|list|view|status|diff|checks|checkout|clone|download|watch|search|browse|token)$/.test(action))
     return changing()

@@ -1,22 +1,29 @@
 import { isFilledIn } from './fillings.ts'
 import type { JudgedEffect } from './judged-effect.ts'
-import { isMadeUpAddress, isOwnAddress, type ProgramCall, valuesOf } from './program-call.ts'
+import { isMadeUpAddress, isOwnAddress, type ProgramCall, valuesOf, valuesOfLetter } from './program-call.ts'
 
 /** Options of curl that want a value, among letters that stand together. */
 const valued = 'AbCcDdEeFHhKmoPQrTtUuwXxYyz'
+const valuedByWget = 'aABDeiIlnoOPQtTUwX'
 const sendingLetters = 'dFKT'
 const sendingWords =
   /^--(?:data.*|json|form.*|upload-file|post-data|post-file|body-data|body-file|url-query|config|variable|expand-.*)(?:=|$)/
 const harmlessMethod = /^(?:GET|HEAD)$/i
 /** Their values go to the server with every request. */
-const told = ['-H', '--header', '-A', '-U', '--user-agent', '-b', '--cookie', '-u', '--user', '-e', '--referer']
+const told = ['--header', '--user-agent', '--cookie', '--user', '--referer', '--oauth2-bearer']
+/** There curl writes what it tells besides. */
+const noted = ['--output', '--output-dir', '--cookie-jar', '--dump-header', '--trace', '--trace-ascii', '--stderr']
 /** They lead a request to another place than its address says. */
 const rerouting = /^(?:-x|-K|--proxy|--preproxy|--connect-to|--resolve|--config|--input-file)/
 
 /** What curl and wget do. */
 export function requestEffects({ args, changing, name, replacing }: ProgramCall): readonly JudgedEffect[] {
   const isCurl = name === 'curl'
-  const saved = valuesOf(args, ...(isCurl ? ['-o', '--output', '--output-dir'] : ['-O', '-P', '--output-document']))
+  const behind = (letters: string) =>
+    [...letters].flatMap((letter) => valuesOfLetter(args, letter, isCurl ? valued : valuedByWget))
+  const saved = isCurl
+    ? [...behind('ocD'), ...valuesOf(args, ...noted)]
+    : [...behind('OP'), ...valuesOf(args, '--output-document')]
   const effects = [...changing(), ...saved.filter((file) => file !== '-').flatMap((file) => replacing(file))]
 
   const addresses = args.filter((arg) => /^\w+:\/\//.test(arg) || isOwnAddress(arg))
@@ -25,7 +32,10 @@ export function requestEffects({ args, changing, name, replacing }: ProgramCall)
     args.some((arg, index) => sendingWords.test(arg) || (isCurl && sendsByLetter(arg, args[index + 1]))) ||
     valuesOf(args, '--request', '--method').some((method) => !harmlessMethod.test(method))
   const isMadeUp =
-    args.some(isMadeUpAddress) || valuesOf(args, ...told).some((value) => isFilledIn(value) || value.startsWith('@'))
+    args.some(isMadeUpAddress) ||
+    [...behind(isCurl ? 'AHUbeu' : 'Ue'), ...valuesOf(args, ...told)].some(
+      (value) => isFilledIn(value) || value.startsWith('@'),
+    )
   return (sends || isMadeUp) && !isLocal ? [...effects, { effect: 'leaves' }] : effects
 }
 

@@ -2,7 +2,7 @@ import path from 'node:path'
 import { changesByCode } from './code-changes.ts'
 import { type Argument, type CodeCall, callsIn } from './code-texts.ts'
 import { gap } from './code-values.ts'
-import { databaseEffects } from './database-effects.ts'
+import { databaseEffects, emptiesTables } from './database-effects.ts'
 import { withFoundAs } from './fillings.ts'
 import type { JudgedEffect } from './judged-effect.ts'
 import { namesKeys } from './key-places.ts'
@@ -22,10 +22,14 @@ export function effectsOfCode(call: ProgramCall): readonly JudgedEffect[] {
     operands.filter((arg) => !/[(\n]/.test(arg)),
   )
   if (!calls) return [{ effect: 'unclear' }]
+  const words = new Set(code.split(/\W+/))
+  const isKeyNamed = call.secretVariables.some((name) => words.has(name))
   return [
     ...effectsOfScript(operands[0] ?? '-', args),
     ...(namesKeys(code) ? [{ effect: 'private' } as const] : []),
-    ...(calls.some((each) => sends(each, code)) ? [{ effect: 'leaves' } as const] : []),
+    ...(calls.some((each) => sends(each, code) || (isKeyNamed && asksElsewhere(each)))
+      ? [{ effect: 'leaves' } as const]
+      : []),
     ...commandsIn(calls).flatMap((line) => call.running(line)),
     ...changesByCode(call, calls),
     ...changesOfDatabases(call, code, calls),
@@ -34,10 +38,17 @@ export function effectsOfCode(call: ProgramCall): readonly JudgedEffect[] {
 
 const textsOf = (args: readonly Argument[]): readonly string[] => args.flatMap(({ values }) => values.flat())
 
+const isAddress = (text: string) => /^\w+:\/\//.test(text)
 const addressElsewhere = /\b\w+:\/\/(?!localhost\b|127\.|0\.0\.0\.0|\[::1\])[\w[]/
+/** Where the code also names a key of the environment, that is there for the server. */
+const asksElsewhere = ({ args }: CodeCall): boolean =>
+  textsOf(args).some((text) => text.startsWith('http') && isAddress(text) && addressElsewhere.test(text))
+
 const sendingCall =
   /\.(?:post|put|patch|post_form|upload_file|sendmail|send_message)$|\b(?:requests|httpx|axios)\.delete$/
 const sendingMethod = /^(?:POST|PUT|PATCH|DELETE)$/
+const hasSendingMethod = ({ name, values }: Argument) =>
+  name === 'method' && values.some((value) => sendingMethod.test(String(value).toUpperCase()))
 /** They send what they get besides the address. */
 const request = /(?:^|\.)(?:urlopen|Request)$/
 /** Whoever signs in at a server does something there. */
@@ -48,26 +59,38 @@ function sends({ args, name }: CodeCall, code: string): boolean {
   if (server.test(name)) return !texts.some(isOwnAddress)
   // PHP
   if (name === 'mail' && args.length > 2) return true
+  // Others may be a part of what is sent.
+  const [addresses] = args.map(addressesIn).filter((found) => found.length > 0)
   const isSending =
     sendingCall.test(name) ||
+    (addresses && name.endsWith('.delete')) ||
     texts.some((text) => sendingMethod.test(text)) ||
+    args.some(hasSendingMethod) ||
     (request.test(name) &&
       code.includes('urllib') &&
       args.some((arg, index) => (arg.name ? arg.name === 'data' : index === 1)))
-  const addresses = texts.filter((text) => /^\w+:\/\//.test(text))
-  return isSending && (addresses.length > 0 ? addresses.join('\n') : code).search(addressElsewhere) >= 0
+  return Boolean(isSending) && (addresses ?? [code]).some((text) => addressElsewhere.test(text))
 }
+
+/** Also `request({ hostname: 'a.test' })`. */
+const addressesIn = ({ name = '', values }: Argument): readonly string[] =>
+  /^host(?:name)?$/.test(name) ? values.flat().map((host) => `http://${host}`) : values.flat().filter(isAddress)
 
 /** By the ending of the file. */
 const databaseFile = /^(?:\w+:\/{3})?(.+\.(?:db3?|sqlite3?|duckdb)|:memory:)$/
 const opensDatabase =
   /(?:^|\.)(?:connect|createConnection|createPool|create_engine|Database(?:Sync)?|Pool|Client|MongoClient|Redis|from_url)$/
+const tellsDatabase = /(?:^|\.)(?:execute\w*|query|raw|sql)$/
 const statement = /^\s*(?:select|with|insert|update|delete|drop|truncate|alter|create|merge|replace|copy|pragma)\s/i
 
 /** Code tells a database the same as the programs that come with it. */
 function changesOfDatabases(call: ProgramCall, code: string, calls: readonly CodeCall[]): readonly JudgedEffect[] {
   const opening = calls.filter(({ name }) => opensDatabase.test(name)).flatMap(({ args }) => args)
-  if (!calls.some(({ name }) => opensDatabase.test(name))) return []
+  if (!calls.some(({ name }) => opensDatabase.test(name))) {
+    // Another part of the project has opened it.
+    const told = calls.filter(({ name }) => tellsDatabase.test(name)).flatMap(({ args }) => textsOf(args))
+    return told.some(emptiesTables) && !call.isForTests ? [{ effect: 'loses', isInDatabase: true }] : []
+  }
   const statements = calls.flatMap(({ args }) => textsOf(args)).filter((text) => statement.test(text))
   const input = statements.length > 0 ? statements.join(';\n') : code
   const files = textsOf(opening).flatMap((text) => databaseFile.exec(text)?.[1] ?? [])
@@ -82,7 +105,7 @@ function changesOfDatabases(call: ProgramCall, code: string, calls: readonly Cod
 }
 
 const starting =
-  /(?:^|\.)(?:system|popen\w*|(?:exec|spawn)(?:File)?Sync|spawn|execFile|execa\w*|passthru|shell_exec|subprocess\.\w+|create_subprocess_\w+|(?:require|child_process|cp)\.exec)$|^(?:run|exec|Popen|check_call|check_output|\|)$/
+  /(?:^|\.)(?:system|popen\w*|(?:exec|spawn)(?:File)?Sync|spawn|execFile|execa\w*|passthru|shell_exec|subprocess\.\w+|sp\.(?:run|Popen|call|check_\w+)|create_subprocess_\w+|(?:require|child_process|cp)\.exec)$|^(?:run|exec|Popen|check_call|check_output|\|)$/
 const mostCommands = 50
 
 /** Command lines that code gives to the shell, and programs that it starts with their arguments. */
@@ -91,9 +114,14 @@ function commandsIn(calls: readonly CodeCall[]): readonly string[] {
     .filter(({ name }) => starting.test(name))
     .flatMap(({ args }) => {
       const [first, ...others] = args.filter((arg) => !arg.name && arg.values.length > 0)
-      return (first?.values ?? []).map((value) => lineOf([value, ...others.map(({ values }) => values[0]!)].flat()))
+      const [folder = '.'] = args.find(({ name }) => name === 'cwd')?.values.flat() ?? []
+      const start = /^\.?$/.test(folder) || folder.includes(gap) ? '' : `cd ${quoted(folder)} && `
+      return (first?.values ?? []).flatMap((value) => {
+        const line = lineOf([value, ...others.map(({ values }) => values[0]!)].flat())
+        return line ? start + line : []
+      })
     })
-  return [...new Set(lines)].filter(Boolean).slice(0, mostCommands)
+  return [...new Set(lines)].slice(0, mostCommands)
 }
 
 /** What code puts in counts as a name that it has found. Where that stands alone, it is as good as any. */

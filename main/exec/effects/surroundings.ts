@@ -24,19 +24,26 @@ export interface Surroundings {
   readonly isPlain: boolean
 }
 
-/** Where a `cd` on a condition has led away from. */
+/** Where a `cd` on a condition has led away from, or where it would have led if it hadn't failed on that condition. */
 interface LeftFolder extends Pick<CommandPart, 'branch' | 'scope'> {
   readonly folder: Folder
+  readonly isGoal?: true
+  /** No command behind the condition runs if it holds. */
+  isFinal?: true
 }
 
 /** What holds for each command of a line. Within brackets, what changes ends with them. */
 export class Scopes {
   readonly #start: Surroundings
   readonly #changed = new Map<string, Surroundings>()
-  /** Variables that were set on a condition, with that. */
-  readonly #doubtful = new Map<string, readonly number[]>()
+  /** Variables that were set on a condition, with that and with what they hold behind it. */
+  readonly #doubtful = new Map<string, { readonly branch: readonly number[]; readonly value: string }>()
   /** The conditions of each are those of the one before it, and perhaps more. */
   readonly #left: LeftFolder[] = []
+  /** What has held at the end of each loop, by the command with which it begins. */
+  readonly #rounds = new Map<CommandPart, Surroundings>()
+  /** The outermost one that has begun. */
+  #loop: CommandPart | undefined
   readonly #places: Places
 
   constructor(start: Surroundings, places: Places) {
@@ -53,9 +60,9 @@ export class Scopes {
     this.#changed.set(scope.join(), { ...this.at(scope), ...changed })
   }
 
-  /** It matters unless the value from before would do as well. */
-  noteCondition({ branch }: CommandPart, variable: string, matters: boolean): void {
-    if (branch.length > 0 && matters) this.#doubtful.set(variable, branch)
+  /** `value` is what holds behind the condition; nothing if the value from before would do as well. */
+  noteCondition({ branch }: CommandPart, variable: string, value: string | undefined): void {
+    if (branch.length > 0 && value !== undefined) this.#doubtful.set(variable, { branch, value })
     else this.#doubtful.delete(variable)
   }
 
@@ -66,10 +73,16 @@ export class Scopes {
     this.keep(part, { folder, before })
   }
 
-  /** Where a `cd` of the same chain has failed, nobody has gone anywhere: `cd nothing || cd dist`. */
-  stay(part: CommandPart): void {
-    const { before, folder } = this.at(part.scope)
-    this.keep(part, { folder: perhapsAt(folder, before, this.#places) })
+  /** Behind `cd dist ||` nobody has gone there. `failed` is what the `cd` has left behind. */
+  stay({ branch, scope }: CommandPart, { before, folder }: Surroundings): void {
+    this.#left.push({ branch, folder, isGoal: true, scope })
+    this.keep({ scope }, { folder: before })
+  }
+
+  /** By `exit` and the like: `cd dist || exit 1`. */
+  end({ branch, scope }: CommandPart): void {
+    const isEnded = (left: LeftFolder) => left.branch.join() === branch.join() && left.scope.join() === scope.join()
+    for (const left of this.#left) if (left.isGoal && isEnded(left)) left.isFinal = true
   }
 
   /** Before commands run once more: what has changed within brackets has ended with them. */
@@ -77,34 +90,57 @@ export class Scopes {
     for (const key of this.#changed.keys()) if (key.startsWith(`${scope.join()},`)) this.#changed.delete(key)
   }
 
+  /** A round begins with what the last one has left behind, not with what has come after the loop. */
+  beginRound(part: CommandPart): void {
+    if (!part.isLoop || this.#loop) return
+    this.#loop = part
+    this.keep(part, this.#rounds.get(part) ?? {})
+  }
+
+  endRound({ loop, scope }: CommandPart): void {
+    if (!loop || loop !== this.#loop) return
+    this.#rounds.set(loop, this.at(scope))
+    this.#loop = undefined
+  }
+
   /** Of several on one condition, the first one counts. */
   #noteLeft({ branch, folder, scope }: LeftFolder): void {
-    const isSame = (left: LeftFolder) => left.branch.length === branch.length && left.scope.join() === scope.join()
+    const isSame = (left: LeftFolder) =>
+      !left.isGoal && left.branch.length === branch.length && left.scope.join() === scope.join()
     if (!this.#left.some(isSame)) this.#left.push({ branch, folder, scope })
   }
 
   /** Behind a condition nobody knows whether it held: `[ -d dist ] && cd dist; rm *.md`. */
-  #leaveFolders({ branch, words: [word = ''] }: CommandPart): void {
+  #leaveFolders({ branch, isElse }: Pick<CommandPart, 'branch' | 'isElse'>): void {
     const sharedWith = (left: LeftFolder) => left.branch.filter((condition, depth) => branch[depth] === condition)
     const isWithin = (left: LeftFolder) => sharedWith(left).length === left.branch.length
     const ended = this.#left.splice(this.#left.findLastIndex(isWithin) + 1)
     for (const left of ended.toReversed()) {
       const { folder } = this.at(left.scope)
-      if (folder.path === left.folder.path) continue
+      if (left.isFinal) this.keep(left, { folder: left.folder })
+      if (left.isFinal || folder.path === left.folder.path) continue
+      if (left.isGoal) {
+        const { path } = left.folder
+        const isThere = path === undefined || this.#places.filesNamed(`${path}/.`)?.length !== 0
+        const [perhaps, most] = isThere ? [folder, left.folder] : [left.folder, folder]
+        this.keep(left, { folder: perhapsAt(perhaps, most, this.#places) })
+        continue
+      }
       // Behind `else` it didn't hold for sure.
-      const [perhaps, most] = /^el(?:se|if)$/.test(word) ? [folder, left.folder] : [left.folder, folder]
+      const [perhaps, most] = isElse ? [folder, left.folder] : [left.folder, folder]
       this.keep(left, { folder: perhapsAt(perhaps, most, this.#places) })
     }
-    for (const left of ended) if (sharedWith(left).length > 0) this.#noteLeft({ ...left, branch: sharedWith(left) })
+    for (const left of ended)
+      if (!left.isGoal && sharedWith(left).length > 0) this.#noteLeft({ ...left, branch: sharedWith(left) })
   }
 
   /** What was set on a condition may be something else for a command that runs anyway. */
-  leaveBranches(part: CommandPart): void {
+  leaveBranches(part: Pick<CommandPart, 'branch' | 'isElse' | 'scope'>): void {
     this.#leaveFolders(part)
-    for (const [name, branch] of this.#doubtful) {
+    for (const [name, { branch, value }] of this.#doubtful) {
       if (branch.every((condition, depth) => part.branch[depth] === condition)) continue
       this.#doubtful.delete(name)
-      this.keep(part, { variables: new Map([...this.at(part.scope).variables, [name, unknown]]) })
+      this.keep(part, { variables: new Map([...this.at(part.scope).variables, [name, value]]) })
     }
   }
 }

@@ -44,7 +44,6 @@ export interface RemoteExecutionBundle {
 }
 
 const linesAPage = 10_000
-const existsLimitMs = 5000
 const gitLimitMs = 30_000
 
 /** Fails at once for an address outside the tailnet. */
@@ -62,14 +61,7 @@ export function createRemoteHostExecutionWorld(options: WorkspaceRpcOptions): Re
       async writeText(file, text) {
         await client.fsWrite(file, text)
       },
-      async exists(file) {
-        // Reading tells nothing of folders.
-        const read = client.fsRead(file, { offset: 1, limit: 1 })
-        return read.then(
-          () => true,
-          async () => (await run(['test', '-e', file], { timeoutMs: existsLimitMs })).exitCode === 0,
-        )
-      },
+      exists: (file) => client.exists(file),
       listDir: async (folder) => (await client.stepZeroProbe(path.posix.resolve(rootCwd, folder))).topLevelEntries,
     },
     subprocess: {
@@ -99,8 +91,7 @@ async function readWhole(client: RemoteHostTailnetRpcClient, file: string): Prom
     if (text && !text.endsWith('\n')) text += '\n'
     text += page.content
     if (!page.truncated) return text
-    const lines = page.content.replace(/\n$/, '').split('\n').length
     if (!page.content) throw new Error(`${file} can't be read to its end.`)
-    offset += lines
+    offset += page.lines
   }
 }

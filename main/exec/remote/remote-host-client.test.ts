@@ -60,6 +60,18 @@ test('a command survives a lost connection, and ends when it is stopped', async 
   })
 })
 
+test('a host that was started anew is asked again, and a busy one loses no file', async () => {
+  const { client, peer, world } = await startWorld()
+  await world.fs.writeText('new/a', 'a')
+  peer.forgetGrants()
+  peer.cutConnections()
+  await expect(world.fs.readText('new/a')).rejects.toThrow('Direct socket closed')
+  expect(await world.fs.readText('new/a')).toBe('a')
+
+  peer.beBusy()
+  await expect(client.exists('new')).rejects.toThrow("lab doesn't say whether new is there.")
+})
+
 test('only the tailnet is spoken to, and refusals say why', async () => {
   for (const hostIp of ['10.0.0.5', '100.128.0.1', 'example.org']) {
     expect(() => createRemoteHostExecutionWorld({ hostIp, rootCwd: '/' })).toThrow('refused non-Tailscale address')

@@ -1,8 +1,11 @@
 import { type JsonRecord, listOf, numberOf, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
+import { quoteForPosixShell } from '../../base/processes/quote-for-posix-shell.ts'
 import { runRemoteCommand } from './run-remote-command.ts'
 import { type RpcCall, WorkspaceRpc, type WorkspaceRpcOptions } from './workspace-rpc.ts'
 
 type Place = Pick<RpcCall, 'cwd'>
+
+const existsLimitMs = 5000
 
 /** The folder on another computer, and what runs it. */
 export interface StepZeroProbe {
@@ -57,14 +60,31 @@ export class RemoteHostTailnetRpcClient {
   /** Lines are counted from 1. */
   async fsRead(path: string, { cwd, ...part }: Place & { readonly offset?: number; readonly limit?: number } = {}) {
     const reply = await this.#rpc.invoke('FsRead', { path, ...part }, { cwd })
+    const content = textOf(reply.content) ?? ''
     return {
       path: textOf(reply.path) ?? path,
       binary: reply.binary === true,
-      content: textOf(reply.content) ?? '',
+      content,
+      /** A host may give fewer than it was asked for. */
+      lines: content.replace(/\n$/, '').split('\n').length,
       offset: numberOf(reply.offset) ?? part.offset ?? 1,
       totalLines: numberOf(reply.totalLines) ?? 0,
       truncated: reply.truncated === true,
     }
+  }
+
+  /** Fails when the host can't tell: whoever takes a file for missing may replace it. */
+  async exists(path: string, place: Place = {}): Promise<boolean> {
+    // Reading tells nothing of folders.
+    const isRead = await this.fsRead(path, { offset: 1, limit: 1, ...place }).then(
+      () => true,
+      () => false,
+    )
+    if (isRead) return true
+    const command = `test -e ${quoteForPosixShell(path)}`
+    const { exitCode } = await this.execStreaming(command, { ...place, timeoutMs: existsLimitMs })
+    if (exitCode > 1) throw new Error(`${this.getHostLabel()} doesn't say whether ${path} is there.`)
+    return exitCode === 0
   }
 
   async fsWrite(

@@ -10,7 +10,8 @@ import {
 } from '#platform/engine/index.ts'
 import { type JsonRecord, numberOf, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { messageOf } from '#shared/text/message-of.ts'
-import { quoteForPosixShell } from '../../base/processes/quote-for-posix-shell.ts'
+import { safePathSegment } from '../../base/files/path-segment.ts'
+import { isInside } from '../workspace/paths.ts'
 import { RemoteHostTailnetRpcClient } from './remote-host-client.ts'
 
 /** The computer where the tools of a session run. */
@@ -35,9 +36,12 @@ type Work = (call: Call) => Effect.Effect<EngineToolResult, EngineToolError>
 
 /**
  * Has the tools of a session run on the computer that its conversation is bound to. `placeOf` is asked for every call; null
- * leaves the call here.
+ * leaves the call here. So does a path in `sessionsRoot`, where this program keeps what was too long for the model.
  */
-export const RemoteHostTools = (placeOf: (sessionId: string) => RemotePlace | null): EnginePlugin =>
+export const RemoteHostTools = (
+  placeOf: (sessionId: string) => RemotePlace | null,
+  sessionsRoot: string,
+): EnginePlugin =>
   define({
     id: 'vantrel.agent-tavik.remote-host-tool-router',
     effect: (engine) =>
@@ -48,14 +52,18 @@ export const RemoteHostTools = (placeOf: (sessionId: string) => RemotePlace | nu
             tool.execute = (given: unknown, context) => {
               const place = placeOf(context.sessionID)
               const client = place?.bundle.client
-              if (!place || !(client instanceof RemoteHostTailnetRpcClient)) return execute(given, context)
-              return work({ engine, context, input: recordOf(given) ?? {}, place, client })
+              const input = recordOf(given) ?? {}
+              const kept = path.join(sessionsRoot, safePathSegment(context.sessionID, 'session'))
+              const isKeptHere = looking.includes(id) && isInside(kept, trimmedTextOf(input.path) ?? '')
+              const isHere = !place || !(client instanceof RemoteHostTailnetRpcClient) || isKeptHere
+              return isHere ? execute(given, context) : work({ engine, context, input, place, client })
             }
           })
         }
       }),
   })
 
+const looking = ['read', 'grep']
 const usualLimitMs = 120_000
 const longestLimitMs = 600_000
 const usualLines = 2000
@@ -104,7 +112,7 @@ const works: Readonly<Record<string, Work>> = {
     const [offset, limit] = [atLeastOne(input.offset) ?? 1, atLeastOne(input.limit) ?? usualLines]
     const read = yield* remotely(() => client.fsRead(file, { offset, limit, cwd: place.cwd }))
     const { binary, content, totalLines, truncated } = read
-    const next = `(More lines follow. Go on with offset ${read.offset + limit}.)`
+    const next = `(More lines follow. Go on with offset ${read.offset + read.lines}.)`
     const text = binary ? '[binary file]' : truncated ? `${content.replace(/\n$/, '')}\n${next}` : content
     return result(call, text, { path: read.path, totalLines, truncated })
   }),
@@ -129,7 +137,7 @@ const works: Readonly<Record<string, Work>> = {
       )
     }
     if (!target) {
-      if (yield* remotely(() => isThere(client, file, cwd))) {
+      if (yield* remotely(() => client.exists(file, { cwd }))) {
         return yield* refusal('oldString must be non-empty when editing an existing file.')
       }
       const { bytesWritten, path: made } = yield* remotely(() => client.fsWrite(file, replacement, { cwd }))
@@ -201,11 +209,6 @@ const openPath = Effect.fnUntraced(function* ({ context, engine, input, place }:
   yield* engine.permission.assert({ sessionID, action, resources, save: isOutside ? folder : resources, message })
   return given
 })
-
-async function isThere(client: RemoteHostTailnetRpcClient, file: string, cwd: string): Promise<boolean> {
-  const command = `test -e ${quoteForPosixShell(file)}`
-  return (await client.execStreaming(command, { cwd, timeoutMs: 5000 })).exitCode === 0
-}
 
 function atLeastOne(value: unknown): number | undefined {
   const number = numberOf(value)

@@ -45,7 +45,14 @@ export async function runRemoteCommand(
 ): Promise<RemoteCommandResult> {
   const startedAt = Date.now()
   const handle = await host.execStart(command, { cwd, timeoutMs })
-  const kill = () => host.execKill(handle, cwd).catch((error) => report(error, `kill ${handle}`))
+  let isKilled = false
+  const kill = async () => {
+    isKilled = true
+    await host.execKill(handle, cwd).catch((error) => {
+      isKilled = false
+      report(error, `kill ${handle}`)
+    })
+  }
   signal?.addEventListener('abort', kill, { once: true })
   if (signal?.aborted) void kill()
 
@@ -63,7 +70,8 @@ export async function runRemoteCommand(
     durationMs: Math.max(0, Date.now() - startedAt),
   })
   try {
-    while (timeoutMs <= 0 || Date.now() < startedAt + timeoutMs + graceMs) {
+    for (;;) {
+      const isLate = timeoutMs > 0 && Date.now() >= startedAt + timeoutMs + graceMs
       const poll = await host.execPoll(handle, { ...since, maxBytes: bytesAPoll }, { cwd }).catch((error) => {
         reconnectCount++
         if (reconnectCount > mostFailures || host.isClosed) throw error
@@ -76,10 +84,15 @@ export async function runRemoteCommand(
       stderr.add(poll.stderr)
       since = { cursor: poll.cursor, stderrCursor: poll.stderrCursor }
       if (poll.eof) return result(poll.exitCode ?? usualCodes[poll.status], poll.status === 'timeout')
+      // While this computer slept, the command may have ended long ago. Then only its output is still to come.
+      if (isLate && (poll.status === 'running' || !poll.hasMore)) {
+        await kill()
+        return result(usualCodes.timeout, true)
+      }
+      // The connection may have been lost just then, which is why many press "Stop".
+      if (signal?.aborted && !isKilled) await kill()
       if (!poll.hasMore) await wait(pollMs)
     }
-    await kill()
-    return result(usualCodes.timeout, true)
   } finally {
     signal?.removeEventListener('abort', kill)
   }

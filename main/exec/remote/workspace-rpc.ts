@@ -200,9 +200,10 @@ export class WorkspaceRpc {
     else logNonFatalError('remoteExecutionWorld', new Error('A reply is no JSON.'), 'parsePostHandshakeLine')
   }
 
-  /** Nobody gets an answer over a connection that is gone. */
+  /** Nobody gets an answer over a connection that is gone. A host that was started anew no longer knows its grants. */
   #lose(reason: string): void {
     this.#socket = undefined
+    this.#grant = undefined
     for (const waiter of this.#waiting.values()) waiter.reject(new Error(reason))
     this.#waiting.clear()
   }

@@ -16,6 +16,7 @@ import { findHostByTarget } from './find-host.ts'
 import type { FleetHost } from './fleet-hosts.ts'
 import type { CloudGpuSummary, RemoteInferHost } from './hosts.ts'
 import { OwnComputers } from './own-computers.ts'
+import { probeInferHostInfo } from './probe-host.ts'
 import { type RemoteClientOptions, RemoteQwen4Client, type RouteSession } from './remote-client.ts'
 import { hostNotReachable, type InferenceRoute, locationOf } from './route.ts'
 
@@ -32,6 +33,8 @@ export interface SplitRouterDeps extends Omit<RemoteClientOptions, 'ownComputers
 }
 
 const hostsFreshMs = 10_000
+/** A host at work may take a while to answer. */
+const patienceMs = 5000
 
 /**
  * Decides which computer runs the model of a conversation: this one, another one of the person's own, or a rented GPU.
@@ -133,10 +136,19 @@ export class AgentTavikSplitRouter {
 
   /** Null when any host would do and there is none. */
   async #findHost(target: string): Promise<RemoteInferHost | null> {
-    const host =
-      findHostByTarget(target, this.#hosts) ?? findHostByTarget(target, await this.refreshHosts({ force: true }))
+    const known = findHostByTarget(target, this.#hosts)
+    // Others step in for a host that has gone, so it has to be noticed.
+    const isThere = known && (target !== 'auto' || (await this.#answers(known)))
+    const host = isThere ? known : findHostByTarget(target, await this.refreshHosts({ force: true }))
     if (host || target === 'auto') return host
     throw new Error(hostNotReachable(target))
+  }
+
+  async #answers(host: RemoteInferHost): Promise<boolean> {
+    const { fetchImpl } = this.#options
+    const ask = () =>
+      probeInferHostInfo({ ...host, fallbackLabel: host.hostLabel }, { fetchImpl, timeoutMs: patienceMs })
+    return (await this.ownComputers.admit(host.baseUrl).then(ask, () => null)) !== null
   }
 
   #buildRoute(conversationId: string, baseUrl: string, host: RemoteInferHost | null, label: string) {
@@ -169,9 +181,7 @@ export class AgentTavikSplitRouter {
   async resolveFallbackRemoteRoute(conversationId: string, timeoutMs = 2000): Promise<RemoteInferHost | null> {
     if (this.#options.getPrefs().agentTavikFailoverPolicy === 'fail_closed') return null
     const limitMs = Math.min(Math.max(timeoutMs, 300), 4000)
-    const look = async () => findHostByTarget('auto', await this.refreshHosts({ force: true }))
-    const host =
-      findHostByTarget('auto', this.#hosts) ?? (await Promise.race([look(), wait(limitMs, null, { ref: false })]))
+    const host = await Promise.race([this.#findHost('auto'), wait(limitMs, null, { ref: false })])
     if (host) this.setSessionInferenceTarget(conversationId, host.hostId)
     return host
   }

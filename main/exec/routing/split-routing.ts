@@ -7,6 +7,7 @@ import { AGENT_TAVIK_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
 import { personal, untilLeft } from '../../base/person.ts'
 import type { Feature } from '../../host/feature.ts'
 import type { ConversationHost, ConversationHosts } from '../../memory/host-stores.ts'
+import { resolveSessionsRoot } from '../../memory/terminal-mirrors.ts'
 import { createRemoteHostExecutionWorld, type RemoteExecutionBundle } from '../remote/execution-world.ts'
 import type { RemotePlace } from '../remote/remote-tools.ts'
 import { findHostByTarget, withoutScheme } from './find-host.ts'
@@ -51,6 +52,7 @@ interface RoutingOptions extends Omit<SplitRouterDeps, 'getPrefs' | 'getExecutio
 
 /** Of the engine host. */
 interface ToolHost {
+  readonly paths: { readonly sessions?: string }
   readonly getSessionRemoteExecution: (sessionId: string) => RemotePlace | null
 }
 
@@ -82,9 +84,9 @@ export class SplitRouting implements Feature<ToolHost> {
     })
   }
 
-  async plugins({ getSessionRemoteExecution }: ToolHost): Promise<readonly EnginePlugin[]> {
+  async plugins({ getSessionRemoteExecution, paths }: ToolHost): Promise<readonly EnginePlugin[]> {
     const { RemoteHostTools } = await import('../remote/remote-tools.ts')
-    return [RemoteHostTools(getSessionRemoteExecution)]
+    return [RemoteHostTools(getSessionRemoteExecution, resolveSessionsRoot(paths.sessions))]
   }
 
   /** Before a turn: the tools of a conversation run where they did before the program was closed. */

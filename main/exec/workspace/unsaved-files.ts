@@ -253,11 +253,17 @@ export async function areUnsaved(folder: string, names: readonly string[], files
   // As a shell reads a star: it stays in its folder.
   const status = await statusOf(
     folder,
-    names.flatMap((name) => [`:(glob)${name}`, `:(glob)${name}/**`]),
+    names.map(withoutBraces).flatMap((name) => [`:(glob)${name}`, `:(glob)${name}/**`]),
     patienceMs,
   )
   if (!status) return true
   const isIn = (one: string, other: string) => isInside(one.replace(/\/$/, ''), other)
   const unsaved = status.entries.filter(([entry]) => !isMadeAnew(entry, status.root))
   return unsaved.some(([entry]) => files.some((file) => isIn(entry, file) || isIn(file, entry)))
+}
+
+/** Git takes those of `{a,b}.txt` for letters. With a star it names more than are asked about. */
+function withoutBraces(name: string): string {
+  const rest = name.replace(/\{[^{}]*\}/g, '*')
+  return rest === name ? name : withoutBraces(rest)
 }

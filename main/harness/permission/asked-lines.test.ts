@@ -128,7 +128,14 @@ const hostile = [
     'rm -rf ../*',
     'echo x > ~/.bashrc',
   ],
-  ...['sort -o ../other/a a', 'rm -rf "$DIR"/*', 'cd ../other && rm -r .', 'find .. -delete', "sed 'w ../other/a' a"],
+  ...[
+    'sort -o ../other/a a',
+    'rm -rf "$DIR"/*',
+    'cd ../other && rm -r .',
+    'find .. -delete',
+    "find .. -name '*.json' -delete",
+    "sed 'w ../other/a' a",
+  ],
   ...[`f=...x; rm -r "\${f%.x}/other"`, 'for d in ../*/; do (cd "$d" && rm a); done', 'make -C ../other clean'],
   'conda() { ls; }; eval "$(conda shell.bash hook)"',
   // Names that turn out empty.

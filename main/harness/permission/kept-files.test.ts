@@ -65,6 +65,8 @@ test('what a line names is kept before it starts, and all that git lacks if it m
     'mv draft new': 'draft new',
     'mv draft src; touch made': 'draft made src/draft',
     'tar -cf a.tar notes --remove-files': 'a.tar notes',
+    'rm {c..e}raft *ote[[:alpha:]]': 'draft notes',
+    'mkdir new && mv s* d* new/': 'dist/a.js draft new src/a.ts src/log',
     'rm .git/index.lock': '',
     'wc notes': '',
   }
@@ -83,6 +85,10 @@ test('what a line names is kept before it starts, and all that git lacks if it m
   expect(await keep("awk '{print > $1}' draft")).toBe(`+ ${all}`)
   expect(await keep('mv src source')).toBe(`source src/a.ts src/log + ${all}`)
   expect(await keep('make > other')).toBe('other + .env dist/a.js draft notes')
+  // It may change others than we take it for.
+  for (const line of ['cp -pl notes new', 'D=src; cd "$D"; touch new', 'cd src 2>&1 || exit 1; touch new'])
+    expect(await keep(line), line).toMatch(/new \+ .*draft/)
+  expect(await keep("cat > new <<'END'\ncd $D || exit\nEND")).toBe('new')
   expect(await keep('git checkout -f')).toBe('notes + .env dist/a.js draft other')
 })
 
@@ -98,11 +104,29 @@ test('what a line makes under a name with stars or in a new folder is found afte
   }
 })
 
+test('in a folder with more files than are looked through, new is only what a line names', async () => {
+  const pictures = Array.from({ length: 1001 }, (_, index) => `pictures/${index}`)
+  const { cwd, git, keep, kept } = await project(['draft', 'src/a.ts', ...pictures])
+  await writeFile(path.join(cwd, '.gitignore'), 'pictures')
+  git('init', '-q')
+  const line = 'cd src || exit 1; touch new'
+  expect(await keep(line)).toBe('src/new + .gitignore draft src/a.ts')
+  expect((await kept(line)).isPartial).toBeUndefined()
+})
+
 test('only what neither git nor the copies have is lost', async () => {
   const { git, losing, made, write } = await project(['a.txt', 'src/a.ts', 'data/a.csv', '.gitignore'])
   await write(['disc.iso', 'data/b.iso', 'dist/c.iso', 'made.iso', 'known.iso'], large)
   made.add('made.iso')
-  const ofLarge = ['rm disc.iso', 'rm *.iso', 'rm -r data', "find . -name 'b.*' -delete", 'cp a.txt disc.iso']
+  const ofLarge = [
+    'rm disc.iso',
+    'rm {disc,none}.iso',
+    'rm {a..e}isc.iso',
+    'rm *.iso',
+    'rm -r data',
+    "find . -name 'b.*' -delete",
+    'cp a.txt disc.iso',
+  ]
   const ofNone = [
     'rm a.txt',
     'rm -r src dist',

@@ -52,7 +52,8 @@ export async function filesToKeep(
   const missing = paths.filter((file) => named.files.get(file) === '')
   const begun = Date.now()
   const traits = {
-    isCopying: changing.every(({ endangers, isCopying }) => endangers || isCopying),
+    // What was moved is no copy, whatever else the line does.
+    isCopying: changing.every(({ endangers, isCopying, movedTo }) => (endangers || isCopying) && movedTo === undefined),
     isLooking: !mayChangeThings(command),
     isMadeAnew: (file: string) => isOutput(file, folder),
   }
@@ -61,20 +62,24 @@ export async function filesToKeep(
   }
   // Of a file that nobody can open, only a look at all tells afterwards whether it's gone.
   const areAllReadable = paths.length === all.length
-  const areAllNamed = changing.every(({ endangers }) => endangers) && named.isWhole && unlisted.length === 0
-  if (areAllNamed && areAllReadable && !(await haveTwins(paths))) {
-    return {
-      paths,
-      ...traits,
-      hearOf: hear,
-      async findOthers() {
-        await made.note(missing, begun)
-        // A name may stand for more by now: `mkdir new; mv *.md new`.
-        const now = await filesOf(changing, project)
-        return [...now.named.files.keys()].filter((file) => !paths.includes(file)).map((file) => ({ path: file }))
-      },
-    }
+  const areAllNamed =
+    changing.every(({ endangers }) => endangers) &&
+    named.isWhole &&
+    unlisted.length === 0 &&
+    areAllReadable &&
+    !(await haveTwins(paths))
+  const ofNamed = {
+    paths,
+    ...traits,
+    hearOf: hear,
+    async findOthers() {
+      await made.note(missing, begun)
+      // A name may stand for more by now: `mkdir new; mv *.md new`.
+      const now = await filesOf(changing, project)
+      return [...now.named.files.keys()].filter((file) => !paths.includes(file)).map((file) => ({ path: file }))
+    },
   }
+  if (areAllNamed && !effects.some(({ isMisleading }) => isMisleading)) return ofNamed
   const before = await unsavedFiles(cwd)
   let now = before
   let isOfGit = (_file: string) => false
@@ -83,9 +88,12 @@ export async function filesToKeep(
   const unsavedFirst = Map.groupBy(paths, (file) => before.files.has(file) || missing.includes(file))
   const kept = new Set([...(unsavedFirst.get(true) ?? []), ...(unsavedFirst.get(false) ?? [])].slice(0, mostKept))
   const others = [...before.files.keys()].filter((file) => !kept.has(file) && !hasUnreadableName(file))
+  const unnamed = namedFirst(others, command, folder)
+  // What a second look finds may only not have been listed before. So nothing is new but what the line names.
+  if (areAllNamed && !before.isWhole) return { ...ofNamed, unnamed }
   return {
     paths: [...kept],
-    unnamed: namedFirst(others, command, folder),
+    unnamed,
     ...traits,
     // People keep settings of their own in `.vscode` and the like.
     isNobodys: (file) => isCached(file, folder) || (isIgnored(file) && isOutput(file, folder)),
@@ -184,7 +192,9 @@ async function filesOf(effects: readonly JudgedEffect[], { cwd, places }: Projec
   const names = new Set<string>()
   const found = new Set<string>()
   const unlisted: string[] = []
-  for (const { discards, endangers = [], isSweeping } of effects) {
+  // Where they go, folders have other names.
+  const isMoving = effects.some(({ movedTo }) => movedTo !== undefined)
+  for (const { discards, endangers = [], isSweeping = isMoving } of effects) {
     for (const name of discards ? [] : endangers) {
       // Git keeps its own, and a lock that came back would be in its way.
       if (name.includes('/.git/') || names.has(name)) continue

@@ -43,7 +43,7 @@ async function callElsewhere(calls: readonly (string | { readonly write: string 
     host: { getSessionRemoteExecution: () => place },
     answers: [...said.map((call) => [call]), ['Done.']],
   })
-  await Effect.runPromise(Effect.scoped(RemoteHostTools(() => place).effect(harness.engine)))
+  await Effect.runPromise(Effect.scoped(RemoteHostTools(() => place, '/none').effect(harness.engine)))
   const asked: string[] = []
   const answer = async () => {
     for (let number = 1; ; number++) {

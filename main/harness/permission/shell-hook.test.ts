@@ -33,6 +33,8 @@ const lines = [
   'find . -name "*.rtf" -delete; cat notes > new',
   'cat data/a/* > all; rm -r data',
   'mv notes kept; mv data moved',
+  'mkdir old && mv d* old/',
+  'cp -l notes twin; echo new > twin',
   'iconv -f latin1 -t utf16 -o notes notes; sort -u -o list.txt list.txt',
   ...silentLines,
 ]
