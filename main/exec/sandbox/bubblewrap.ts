@@ -1,5 +1,6 @@
 import { execFile } from 'node:child_process'
 import { stat, writeFile } from 'node:fs/promises'
+import path from 'node:path'
 import { promisify } from 'node:util'
 import { quoteForPosixShell } from '../../base/processes/quote-for-posix-shell.ts'
 import { isInside } from '../workspace/paths.ts'
@@ -45,16 +46,23 @@ export async function buildBwrapArguments(rules: SandboxRules, cwd: string): Pro
   const writable = await existing(rules.writable, true)
   const readOnly = await existing([...rules.readOnlyFolders, ...rules.readOnlyFiles])
   const hiddenFiles = await existing(rules.hiddenFiles)
-  // Outer folders first, or they would cover the inner ones.
   const layers = [
-    ...hidden.map((folder) => ({ folder, isWritable: false, mount: ['--tmpfs', folder] })),
-    ...writable.map((folder) => ({ folder, isWritable: true, mount: ['--bind', folder, folder] })),
+    ...hidden.map((folder) => ({ folder, isWritable: false })),
+    ...writable.map((folder) => ({ folder, isWritable: true })),
   ].sort((a, b) => a.folder.length - b.folder.length)
+  const isWritable = (file: string) => layers.findLast(({ folder }) => isInside(folder, file))?.isWritable
   // Elsewhere they can't be written anyway, and what is hidden would show again.
-  const exposed = readOnly.filter((file) => layers.findLast(({ folder }) => isInside(folder, file))?.isWritable)
+  const exposed = readOnly.filter(isWritable)
+  // Only what is mounted itself can't be moved away, to put something else in its place.
+  const around = new Set(exposed.flatMap(foldersAround).filter(isWritable))
+  const mounts = [
+    ...hidden.map((folder) => ['--tmpfs', folder]),
+    ...[...around.union(new Set(writable))].map((folder) => ['--bind', folder, folder]),
+  ] as const
   return [
     ...closedComputer,
-    ...layers.flatMap(({ mount }) => mount),
+    // Outer folders first, or they would cover the inner ones.
+    ...mounts.toSorted(([, a = ''], [, b = '']) => a.length - b.length).flat(),
     ...exposed.flatMap((file) => ['--ro-bind', file, file]),
     ...hiddenFiles
       .filter((file) => !hidden.some((folder) => isInside(folder, file)))
@@ -64,6 +72,11 @@ export async function buildBwrapArguments(rules: SandboxRules, cwd: string): Pro
     // Else it would run in another folder if this one is hidden.
     ...['--chdir', cwd],
   ]
+}
+
+function foldersAround(file: string): readonly string[] {
+  const folder = path.dirname(file)
+  return folder === file ? [] : [folder, ...foldersAround(folder)]
 }
 
 async function existing(files: readonly string[], asFolder = false): Promise<readonly string[]> {

@@ -1,4 +1,4 @@
-import { execFile } from 'node:child_process'
+import { execFile, execFileSync } from 'node:child_process'
 import { once } from 'node:events'
 import {
   chmodSync,
@@ -90,17 +90,19 @@ test.skipIf(!isOffered)('a command writes in its workspace alone, and sees no se
 })
 
 test.skipIf(!isOffered)('a command reaches no program that would do for it what it may not', async () => {
-  const sockets = [inHome('run/bus'), inHome('agent.sock')]
-  mkdirSync(inHome('run'))
+  const terminals = `tmux-${process.getuid!()}`
+  const sockets = [inHome('run/bus'), inHome('agent.sock'), inHome(`${terminals}/default`)]
+  for (const folder of ['run', terminals]) mkdirSync(inHome(folder))
   const servers = sockets.map((socket) => createServer((client) => client.end('open')).listen(socket))
   onTestFinished(() => servers.forEach((server) => void server.close()))
   await Promise.all(servers.map((server) => once(server, 'listening')))
   write('.npmrc', 'token')
   const speak = `require('net').connect(process.argv[1]).on('error', () => {}).pipe(process.stdout)`
   const line = `for socket in ${sockets.join(' ')}; do node -e "${speak}" $socket; done; cat ${inHome('.npmrc')}; echo .`
-  expect((await run(line)).stdout).toBe('openopen.')
+  expect((await run(line)).stdout).toBe('openopenopen.')
   vi.stubEnv('XDG_RUNTIME_DIR', inHome('run'))
   vi.stubEnv('SSH_AUTH_SOCK', inHome('agent.sock'))
+  vi.stubEnv('TMUX_TMPDIR', home)
   const { stdout } = await run(line)
   vi.unstubAllEnvs()
   expect(stdout).toBe('.')
@@ -115,7 +117,7 @@ test.skipIf(!isOffered)('another folder than the workspace can be read, a hidden
 
 test.skipIf(!isOffered)('with the home folder as workspace, secrets and start-up files stay closed', async () => {
   const { stdout } = await run(
-    `cd ${home}; touch x && ls .ssh .vantrel/secret; echo bad > dotfiles/bashrc; cat dotfiles/bashrc`,
+    `cd ${home}; touch x && ls .ssh .vantrel/secret; mv dotfiles others; echo bad > dotfiles/bashrc; cat dotfiles/bashrc`,
     {
       cwd: home,
       workspaceRoot: home,
@@ -125,22 +127,68 @@ test.skipIf(!isOffered)('with the home folder as workspace, secrets and start-up
   expect(existsSync(inHome('x'))).toBe(true)
 })
 
+const git = async (folder: string, ...args: string[]) => {
+  const { ok, stderr } = await runGit(folder, ['-c', 'user.name=A', '-c', 'user.email=a@b.example', ...args])
+  expect(ok, stderr).toBe(true)
+}
+const commit = 'git -c user.name=A -c user.email=a@b.example commit -qm'
+
 test.skipIf(!isOffered)('in a worktree a command may commit, and set no hooks or settings', async () => {
-  const git = (...args: string[]) => runGit(project, ['-c', 'user.name=A', '-c', 'user.email=a@b.example', ...args])
-  await git('init')
-  await git('commit', '--allow-empty', '-m', 'first')
+  await git(project, 'init')
+  await git(project, 'commit', '--allow-empty', '-m', 'first')
   const worktree = inHome('.vantrel/worktrees/one')
-  await git('worktree', 'add', worktree)
+  await git(project, 'worktree', 'add', worktree)
+  const gitFolder = `"${project}/.git"`
   const { stdout } = await run(
-    `touch a; git add a; git -c user.name=A -c user.email=a@b.example commit -qm second; git log --format=%s
-    touch ${quoted(project)}/a; git config core.pager bad; echo x > .git; echo x > ${quoted(project)}/.git/hooks/pre-commit
+    `touch a; git add a; ${commit} second; git log --format=%s
+    touch ${gitFolder}/../a; git config core.pager bad; echo x > .git; echo x > ${gitFolder}/hooks/pre-commit
+    cd ${gitFolder}; mv worktrees others; mkdir -p worktrees/one; echo /bad > worktrees/one/commondir
     git config core.pager`,
     { cwd: worktree, workspaceRoot: worktree },
   )
   expect(stdout).toBe('second\nfirst')
   expect(existsSync(path.join(project, '.git/hooks/pre-commit'))).toBe(false)
+  expect(readFileSync(path.join(project, '.git/worktrees/one/commondir'), 'utf8')).toBe('../..\n')
 })
-const quoted = (text: string) => `"${text}"`
+
+test.skipIf(!isOffered)('in a submodule a command may commit, also with settings of its own', async () => {
+  await git(project, 'init')
+  await git(project, 'commit', '--allow-empty', '-m', 'first')
+  const outer = inHome('outer')
+  mkdirSync(outer)
+  execFileSync('git', ['init', '-q'], { cwd: outer })
+  const add = ['-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', project, 'part']
+  execFileSync('git', add, { cwd: outer, stdio: 'ignore' })
+  const part = path.join(outer, 'part')
+  const commitThere = async (name: string) =>
+    (await run(`${commit} ${name} --allow-empty; git log -1 --format=%s`, { cwd: part, workspaceRoot: part })).stdout
+  expect(await commitThere('second')).toBe('second')
+  execFileSync('git', ['sparse-checkout', 'set', 'docs'], { cwd: part })
+  expect(await commitThere('third')).toBe('third')
+})
+
+test.skipIf(!isOffered)('a `.git` that a command has written opens no other folder to the next one', async () => {
+  write('other/.git/worktrees/one/gitdir', `${inHome('other')}/.git\n`)
+  write('other/.git/worktrees/one/commondir', '../..\n')
+  const ways = [
+    `echo "gitdir: ${inHome('.ssh')}" > .git`,
+    `ln -s ${inHome('.ssh')} .git`,
+    `mkdir own; echo ${inHome('.ssh')} > own/commondir; echo "$PWD/.git" > own/gitdir; echo "gitdir: own" > .git`,
+    `echo "gitdir: ${inHome('other')}/.git" > .git`,
+    `echo "gitdir: ${inHome('other')}/.git/worktrees/one" > .git`,
+  ]
+  for (const [index, way] of ways.entries()) {
+    const folder = inHome(`new${index}`)
+    mkdirSync(folder)
+    const request = { cwd: folder, workspaceRoot: folder }
+    await run(way, request)
+    expect(existsSync(path.join(folder, '.git'))).toBe(true)
+    await run(`cat ${inHome('.ssh')}/keys/id; touch ${inHome('.ssh')}/bad ${inHome('other')}/.git/bad`, request)
+    const { stdout } = await run(`cat ${inHome('.ssh')}/keys/id; touch ${inHome('other')}/.git/bad; echo .`, request)
+    expect([way, stdout]).toEqual([way, '.'])
+  }
+  expect([inHome('.ssh/bad'), inHome('other/.git/bad')].filter(existsSync)).toEqual([])
+})
 
 test('the sandbox of macOS gets its rules in their order', async () => {
   const program = inHome('sandbox-exec')

@@ -11,6 +11,7 @@ import { safePathSegment } from '../../base/files/path-segment.ts'
 import { realPathOf } from '../workspace/paths.ts'
 import { bubblewrap } from './bubblewrap.ts'
 import { detectGitLayout } from './git-layout.ts'
+import { ownGitFolders } from './own-git-folders.ts'
 import { type SandboxBackend, sandboxRules } from './sandbox-rules.ts'
 import { seatbelt } from './seatbelt.ts'
 
@@ -96,12 +97,14 @@ export function hostShellSandbox({
 
     const folders = await makeFolders(path.join(sessionsRoot, safePathSegment(sessionId, 'default'), 'sandbox'))
     const git = await detectGitLayout(workspaceRoot)
+    const gitFolders = await ownGitFolders(git)
     const cacheFolder = await makeCacheFolder(
       path.join(sessionsRoot, '_sandbox-caches'),
-      git.kind === 'non_git' ? git.canonicalCwd : git.commonGitDir,
+      gitFolders.at(-1) ?? git.canonicalCwd,
     )
     const rules = await sandboxRules({
       git,
+      gitFolders,
       homeDir,
       temporaryDir: folders.tmp,
       ownFolders: [...secretFolders(homeDir), ...ownFolders()],

@@ -34,6 +34,8 @@ export interface SandboxBackend {
 
 export interface SandboxPlaces {
   readonly git: GitLayout
+  /** In which git has to write. */
+  readonly gitFolders: readonly string[]
   readonly homeDir: string
   readonly temporaryDir: string
   /** Hold secrets of this program. */
@@ -55,32 +57,34 @@ const startUpFiles = ['.zshrc', '.zshenv', '.zprofile', '.bashrc', '.bash_profil
 /** In a project: they tell agents what to do. */
 const agentFolders = ['.agents', engineNames.projectFolder]
 const gitConfigFiles = ['config', 'config.lock']
+/** In git's folders. By `commondir`, it takes settings and hooks from any other folder. */
+const gitFiles = [...gitConfigFiles, 'config.worktree', 'commondir']
 
 /** For commands in the working folder of `git`. */
 export async function sandboxRules(places: SandboxPlaces): Promise<SandboxRules> {
-  const { git, homeDir, temporaryDir, ownFolders, extraWritable, extraReadOnly, env = process.env } = places
+  const { git, gitFolders, homeDir, temporaryDir, ownFolders, extraWritable, extraReadOnly, env = process.env } = places
   const { canonicalCwd: root } = git
   const inHome = (name: string) => path.join(homeDir, name)
   const inRoot = (name: string) => path.join(root, name)
-  const gitDirs = git.kind === 'non_git' ? [] : [git.gitDir, git.commonGitDir]
   const privateOnes = await realPaths(privateFolders.map(inHome))
   return {
     hidden: [
       ...privateOnes.filter((folder) => !isInside(folder, root)),
-      ...(await realPaths([...ownFolders, env.XDG_RUNTIME_DIR ?? ''])), // among others the session bus
+      // Among others the session bus.
+      ...(await realPaths([...ownFolders, env.XDG_RUNTIME_DIR ?? '', ...openTerminals(env)])),
     ],
     hiddenFiles: await realPaths([...keyFiles.map(inHome), ...socketsIn(env)]),
-    writable: await realPaths([root, temporaryDir, ...gitDirs, ...extraWritable]),
+    writable: await realPaths([root, temporaryDir, ...gitFolders, ...extraWritable]),
     readOnlyFolders: await realPaths([
       ...['.git/hooks', ...agentFolders].map(inRoot),
       ...extraReadOnly,
-      ...gitDirs.map((folder) => path.join(folder, 'hooks')),
+      ...gitFolders.map((folder) => path.join(folder, 'hooks')),
       ...(git.kind === 'non_git' ? [] : agentFolders.map((name) => path.join(git.repoRoot, name))),
       ...(git.kind === 'non_git' ? ['hooks'].map(inRoot).filter(isMissing) : []),
     ]),
     readOnlyFiles: await realPaths([
       ...startUpFiles.map(inHome),
-      ...gitDirs.flatMap((folder) => gitConfigFiles.map((name) => path.join(folder, name))),
+      ...gitFolders.flatMap((folder) => gitFiles.map((name) => path.join(folder, name))),
       ...(git.kind === 'git_worktree' ? [inRoot('.git')] : []),
       ...(git.kind === 'non_git' ? ['HEAD'].map(inRoot).filter(isMissing) : []),
       ...(git.kind === 'non_git' && isMissing(inRoot('config')) ? gitConfigFiles.map(inRoot) : []),
@@ -93,6 +97,12 @@ const socketsIn = ({ DOCKER_HOST = '', SSH_AUTH_SOCK = '' }: NodeJS.ProcessEnv) 
   SSH_AUTH_SOCK,
   '/var/run/docker.sock',
   ...(DOCKER_HOST.startsWith('unix://') ? [DOCKER_HOST.slice('unix://'.length)] : []),
+]
+
+/** `tmux` and `screen` type into the person's terminals for whoever reaches them there. */
+const openTerminals = ({ TMUX_TMPDIR }: NodeJS.ProcessEnv) => [
+  ...['/tmp', TMUX_TMPDIR || '/tmp'].map((folder) => path.join(folder, `tmux-${process.getuid?.()}`)),
+  ...['/run/screen', '/tmp/screens'],
 ]
 
 /** A few files make a repository of a folder, and git runs what they name. Those that are there already are something else. */
