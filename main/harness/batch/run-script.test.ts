@@ -35,6 +35,19 @@ test('a script calls tools side by side and gives what it makes of them', async 
   expect(calls).toEqual(['github.list_issues', 'github.list_issues', 'read'])
 })
 
+test('a call that has failed stands in the log, also if nobody has waited for it', async () => {
+  const { logs, value } = await run(`
+    ['a.md', 'b.md'].forEach(async (path) => {
+      await tools.github.get({ path, text: 'word '.repeat(50) })
+    })
+    return 'All written.'`)
+  expect(value).toBe('All written.')
+  expect(logs).toEqual([
+    expect.stringMatching(/^tools\.github\.get\(\{"path":"a\.md","text":"(word )+.*…\) has failed: Gone\.$/),
+    expect.stringContaining('b.md'),
+  ])
+})
+
 test('what JSON cannot hold', async () => {
   const input = `{ at: new Date(0), no: NaN, run() {}, set: new Set([1]), error: new Error('x'), big: 1n, list: [undefined] }`
   const { value } = await run(`return (await tools.read(${input})).input`)

@@ -7,6 +7,8 @@ export const scriptGlobals = `(host) => {
   const calls = []
   const logs = []
   let lastCall = 0
+  const mostNamed = 100
+  let failures = 0
 
   const failureOf = ({ message, ...facts }) => Object.assign(new Error(message), facts)
 
@@ -59,6 +61,15 @@ export const scriptGlobals = `(host) => {
     }
   }
 
+  // Who calls tools in a forEach hears of no failure, and would say that all is done.
+  const noteFailure = async (path, [input = {}], { message }) => {
+    failures += 1
+    if (failures > mostNamed) return
+    const given = await toJson(input).catch(() => '…')
+    logs.push('tools.' + path + '(' + beginningOf(given) + ') has failed: ' + beginningOf(message))
+  }
+  const beginningOf = (text) => (text.length > 200 ? text.slice(0, 200) + '…' : text)
+
   const search = (request = {}) => answer(host.search(JSON.stringify(request, plain) ?? '{}'))
 
   const namespace = (path) => {
@@ -71,7 +82,7 @@ export const scriptGlobals = `(host) => {
     return new Proxy(() => {}, {
       apply: (_target, _self, args) => {
         const call = callTool(path, args)
-        calls.push(call)
+        calls.push(call.catch((failure) => noteFailure(path, args, failure)))
         return call
       },
       get: (_target, name) => (typeof name === 'symbol' || name === 'then' ? undefined : inside(name)),
@@ -104,6 +115,7 @@ export const scriptGlobals = `(host) => {
       seen = calls.length
       await Promise.allSettled(calls)
     }
+    if (failures > mostNamed) logs.push('Calls that have failed: ' + failures)
     host.end(JSON.stringify({ ...outcome, logs }))
   }
   return { run, settle }

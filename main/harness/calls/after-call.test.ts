@@ -1,8 +1,8 @@
 import { execFileSync } from 'node:child_process'
-import { mkdir, writeFile } from 'node:fs/promises'
+import { access, mkdir, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { Effect } from 'effect'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { startTestHarness } from '../harness.fixture.ts'
 
 const call = (name: string, input: object) => ({ call: name, input })
@@ -128,4 +128,18 @@ test('what a script changes is an edit, whatever the command names and however i
   const { editEpoch, trackedCmds, trackedFiles } = harness.sessionState(sessionID)
   expect([...trackedFiles.values()]).toMatchObject([{ relPath: 'a.ts', edited: true }])
   expect(trackedCmds[0]).toMatchObject({ exitOk: true, editEpoch: editEpoch - 1 })
+})
+
+test('a commit stands in the call that has made it, also when that was stopped', async () => {
+  const commit = 'git -c user.name=A -c user.email=a@a commit -q --allow-empty -m A; touch made; sleep 60'
+  const { folder, interrupt, prompt, transcript, wait } = await startTestHarness({
+    answers: [[call('shell', { command: commit })]],
+  })
+  execFileSync('git', ['init', '-q', folder])
+  await prompt('Commit.')
+  await vi.waitFor(() => access(path.join(folder, 'made')))
+  await interrupt()
+  await wait()
+  const calls = (await transcript()).flatMap((message) => (message.type === 'assistant' ? message.content : []))
+  expect(calls[0]).toMatchObject({ state: { status: 'error', metadata: { hasMovedGit: true } } })
 })

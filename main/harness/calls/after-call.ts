@@ -13,6 +13,7 @@ import type { CallFacts } from './call-facts.ts'
 import { type EndedCall, outcomeOf } from './call-outcome.ts'
 import { type CallScene, callScene, helping, placeOf } from './call-scene.ts'
 import { knowWritten } from './file-guards.ts'
+import { leftUnread } from './known-by-transcript.ts'
 import { noteChanged, noteCommand, scrubPlantedFiles } from './note-command.ts'
 import { noteConsumers, noteEdit } from './note-edit.ts'
 import { withoutPrivateMatches } from './private-matches.ts'
@@ -28,17 +29,23 @@ const pdfLimits = { maxPages: 12, maxChars: 6000, timeoutMs: 6000 }
 /** Notes what a call has done, for the guards of later ones, and puts below its result what the model should know. */
 export const afterCall = Effect.fnUntraced(function* (harness: HarnessPluginContext, event: EndedCall) {
   const facts = harness.calls.take(event.id)
-  if (event.result) yield* Effect.promise(() => knowWritten(harness.sessionState(event.sessionID), event))
+  const scene = callScene(harness, event, facts)
+  const ended = { ...event, tool: toPublicToolName(event.tool) }
+  if (event.result && !(yield* Effect.promise(() => knowWritten(scene, ended))))
+    addMetadata(event, { [leftUnread]: true })
+  const changes = isShellTool(ended.tool) ? takeChanges(event.sessionID, textOf(event.input.command) ?? '') : undefined
+  // "Undo" names it, also of a command that was stopped: only git takes that back.
+  if (changes?.hasMovedGit) addMetadata(event, { hasMovedGit: true })
   for (const release of facts.locks) release()
   yield* startSubagent(harness, event, facts)
   // Nobody can stop a hook. A call that was stopped isn't even looked at.
-  yield* Effect.interruptible(Effect.promise(() => finish(harness, event, facts))).pipe(
+  yield* Effect.interruptible(Effect.promise(() => finish(scene, event, changes))).pipe(
     Effect.catchCause((cause) => (Cause.hasInterrupts(cause) ? Effect.void : Effect.failCause(cause))),
   )
 })
 
-async function finish(harness: HarnessPluginContext, event: EndedCall, facts: CallFacts) {
-  const scene = callScene(harness, event, facts)
+async function finish(scene: CallScene, event: EndedCall, changes: CommandChanges | undefined) {
+  const { facts, harness } = scene
   if (event.result && event.tool === 'grep') event.result = withoutPrivateMatches(scene, event, event.result)
   const ended: EndedCall = { ...event, tool: toPublicToolName(event.tool) }
   // Scripts work with whole results, and what they get must stay what the tool has said.
@@ -50,7 +57,6 @@ async function finish(harness: HarnessPluginContext, event: EndedCall, facts: Ca
   const comparison = isRefused || facts.hasInnerCalls ? undefined : compareCall(scene, ended, outcomeOf(ended))
   if (event.result && !outer) event.result = await shapeCallResult(scene, ended, event.result)
   const given = event.result && toolResultText(event.result)
-  const changes = isShellTool(ended.tool) ? takeChanges(scene.sessionId, textOf(event.input.command) ?? '') : undefined
   const notes = facts.hasInnerCalls
     ? [...new Set(facts.innerNotes)]
     : await notesOn(scene, ended, comparison, changes, given)
@@ -60,10 +66,6 @@ async function finish(harness: HarnessPluginContext, event: EndedCall, facts: Ca
     addNotes(event, notes.filter(isForPeople))
   } else addNotes(event, notes)
   noteTaint(event, facts.taintSources, harness.calls.outerOf(event.id))
-  // "Undo" names it: only git takes that back.
-  if (changes?.hasMovedGit && event.result) {
-    event.result = { ...event.result, metadata: { ...event.result.metadata, hasMovedGit: true } }
-  }
 }
 
 /** What was done to files of the person, or kept from them, is for their eyes, too. */
@@ -101,7 +103,9 @@ async function notesOn(
   const outcome = outcomeOf(event)
   const targets = editTargets(tool, input)
   const [firstTarget] = targets
-  if (firstTarget && outcome === 'failed') state.receipts.failedEditPath = firstTarget
+  // Who was told "No" knows it, and has nothing to mend.
+  const isDeclined = event.error?.metadata?.refusedBy === 'user'
+  if (firstTarget && outcome === 'failed' && !isDeclined) state.receipts.failedEditPath = firstTarget
   if (!comparison) return [] // the reason of its refusal says all
 
   const notes: string[] = []
@@ -136,10 +140,14 @@ async function notesOn(
 function noteTaint(event: EndedCall, sources: readonly string[], outer: CallFacts | undefined): void {
   if (sources.length === 0) return
   if (outer) outer.taintSources.push(...sources)
-  else if (event.result) event.result = { ...event.result, metadata: taintMetadata(sources, event.result.metadata) }
+  else addMetadata(event, taintMetadata(sources))
+}
+
+function addMetadata(event: EndedCall, more: Readonly<Record<string, unknown>>): void {
+  if (event.result) event.result = { ...event.result, metadata: { ...event.result.metadata, ...more } }
   else if (event.error) {
     const { message, metadata } = event.error
-    event.error = new EngineToolError({ message, metadata: taintMetadata(sources, metadata) })
+    event.error = new EngineToolError({ message, metadata: { ...metadata, ...more } })
   }
 }
 

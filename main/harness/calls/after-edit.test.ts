@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs'
-import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { chmod, mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { scanConsumerImpact } from './consumer-impact.ts'
 import { checkEditIntegrity } from './edit-integrity.ts'
 
@@ -25,6 +25,7 @@ test.each([
   ['tsconfig.json', '{\n  // strict\n  "a": 1,\n}', undefined],
   ['a.tsx', 'const a = <p>{\n', 'TypeScript syntax error in a.tsx line 1:12 (TS'],
   ['a.ts', 'const a: string = 1', undefined],
+  ['a.ts', '<?xml version="1.0"?>\n<!DOCTYPE TS>\n<TS version="2.1"/>', undefined],
   ['a.vesk', 'a\n=======\n', 'a.vesk line 2 contains'],
   ['a.py', 'a = 1\nif a\n', 'a.py: SyntaxError line 2: '],
   ['a.py', 'a = 1\n', undefined],
@@ -34,6 +35,14 @@ test.each([
   const note = await checkEditIntegrity(await folderWith({ [name]: text }), name)
   if (warning === undefined) expect(note).toBeUndefined()
   else expect(note).toContain(warning)
+})
+
+test('a launcher that finds no Python says nothing of the file', async () => {
+  const folder = await folderWith({ 'a.py': 'if a\n', python3: '#!/bin/sh\necho No version is set.; exit 126' })
+  await chmod(path.join(folder, 'python3'), 0o755)
+  onTestFinished(() => void vi.unstubAllEnvs())
+  vi.stubEnv('PATH', [folder, process.env.PATH].join(path.delimiter))
+  expect(await checkEditIntegrity(folder, 'a.py')).toBeUndefined()
 })
 
 test("a check runs no module of the project in the place of Python's own", async () => {

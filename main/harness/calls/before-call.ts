@@ -8,7 +8,7 @@ import { isShellTool } from '../core/tool-calls.ts'
 import { validateQuestionToolCall } from '../loops/question-call.ts'
 import { subagentBinding } from '../session/subagents.ts'
 import { type CallScene, callScene } from './call-scene.ts'
-import { fileRefusal, lockFiles, readPdfAsText, staleRefusal } from './file-guards.ts'
+import { fileRefusal, lockFiles, noteNews, readPdfAsText, staleRefusal } from './file-guards.ts'
 import { goesThroughGateway } from './gateway-redirect.ts'
 import { fillInHidden } from './hidden-text.ts'
 import { lookBefore } from './note-command.ts'
@@ -59,7 +59,10 @@ const judge = Effect.fnUntraced(function* (scene: CallScene, event: ToolCallEven
   }
   yield* refuseFor(yield* Effect.promise(() => fillInHidden(scene, event)))
   if (scene.container) yield* enterContainer(event)
-  else if (!scene.isRemote) yield* refuseFor(yield* Effect.promise(() => staleRefusal(scene, event)))
+  else if (!scene.isRemote) {
+    yield* refuseFor(yield* Effect.promise(() => staleRefusal(scene, event)))
+    yield* Effect.promise(() => noteNews(scene, event))
+  }
 })
 
 /** The longest that the tool allows. The usual two minutes would kill many a build. */

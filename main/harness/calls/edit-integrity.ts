@@ -25,7 +25,7 @@ try:
     if not re.match(rb"(?:[ \\t]*\\r?\\n)*[ \\t]+\\S", source):
         ast.parse(source, sys.argv[1])
 except SyntaxError as error:
-    print(f"SyntaxError line {error.lineno}: {error.msg}")
+    print(f"SyntaxError line {error.lineno}: {error.msg} (Python {sys.version.split()[0]})")
     sys.exit(1)
 `
 
@@ -39,7 +39,8 @@ type Check = (file: EditedFile) => Promise<string | undefined>
 
 const checkTypeScript: Check = async ({ absPath, named }) => {
   const text = await readSmall(absPath, largestSource)
-  if (!text) return
+  // Translations of Qt have the same ending, and are XML.
+  if (!text || /^\uFEFF?\s*<[?!]/.test(text)) return
   const checked = inThread('findTypeScriptError', [path.basename(absPath), text], { withinMs: loadingMs })
   const error = await Promise.race([checked, wait(limitMs, undefined, { ref: false })])
   if (!error) return
@@ -70,9 +71,10 @@ const checks: Readonly<Record<string, Check>> = {
     return `${named} line ${line} contains an unresolved git conflict marker — fix before running checks.`
   },
   '.py': async ({ absPath, folder, named }) => {
-    const said = await pythonError(absPath, folder)
-    if (said === undefined) return
-    return `Python syntax error in ${named}${said && `: ${said}`} — fix this syntax error immediately before running tests.`
+    const said = await askPython(absPath, folder)
+    // A launcher that finds no Python fails, too.
+    if (!said?.startsWith('SyntaxError')) return
+    return `Python syntax error in ${named}: ${said} — fix this syntax error before running tests, or leave it if the project runs on a newer Python.`
   },
 }
 
@@ -101,7 +103,8 @@ export async function readSmall(file: string, largest: number): Promise<string |
   }
 }
 
-function pythonError(file: string, cwd: string): Promise<string | undefined> {
+/** The system's own: that of the project might run what the project names. Undefined when it says nothing against the file. */
+function askPython(file: string, cwd: string): Promise<string | undefined> {
   const options = { cwd, timeout: limitMs, maxBuffer: 8192 }
   return new Promise((resolve) => {
     const child = execFile('python3', ['-I', '-c', pythonCheck, file], options, (error, output, errors) => {

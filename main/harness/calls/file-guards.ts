@@ -6,17 +6,17 @@ import { textOf } from '#shared/json/fields.ts'
 import { messageOf } from '#shared/text/message-of.ts'
 import { checkToolPathConfinement } from '../../exec/workspace/path-confinement.ts'
 import { realPathOf } from '../../exec/workspace/paths.ts'
-import type { HarnessSessionState } from '../core/harness-session.ts'
 import { firstLostLine, readPlainText } from '../core/seen-lines.ts'
 import { editTargets, pathArgument } from '../core/tool-calls.ts'
-import { findFile, fingerprintFile } from '../core/tracked-files.ts'
+import { findFile, fingerprintFile, noteHash, unread } from '../core/tracked-files.ts'
 import { isLocalProvider } from '../prompt/model-label.ts'
 import { subagentBinding } from '../session/subagents.ts'
 import { checkStoreQuotaForWrite } from '../tools/store-quota.ts'
 import { type CallScene, placeOf } from './call-scene.ts'
+import { hasChangedSince } from './known-by-transcript.ts'
 
 /** Their models read no PDFs. */
-const withoutPdf = ['quorlix', 'fireworks', 'subq']
+const withoutPdf = ['agent-tavik', 'quorlix', 'fireworks', 'subq']
 /** In bytes. Beyond this no model takes it. */
 const largestPdf = 19 * 1024 * 1024
 /** Of a PDF, for models that read slowly. */
@@ -53,31 +53,51 @@ async function confinementRefusal({ harness, sessionId }: CallScene, { tool, inp
 }
 
 /** To replace a file would undo what others have changed since the model has seen it, and delete what it has never seen. */
-export async function staleRefusal({ state }: CallScene, { input, tool }: ToolCallEvent): Promise<string | undefined> {
+export async function staleRefusal(scene: CallScene, { input, tool }: ToolCallEvent): Promise<string | undefined> {
   const named = tool === 'write' ? pathArgument(input) : ''
-  const known = named ? state.trackedFiles.get((await findFile(state.cwd, named)).absPath) : undefined
-  if (!known?.existsAtLastTouch) return
-  const { diskHash, exists } = await fingerprintFile(known.absPath)
-  if (!exists) return
-  if (diskHash !== known.diskHash) {
+  if (!named) return
+  const { absPath } = await findFile(scene.state.cwd, named)
+  if (await hasNews(scene, absPath)) {
     return `${named} has changed on disk since you last saw it. Read it again before you replace it.`
   }
-  const text = known.seen && (await readPlainText(known.absPath))
-  const lost = known.seen && text ? await firstLostLine(text, known.seen, textOf(input.content) ?? '') : 0
+  const seen = scene.state.trackedFiles.get(absPath)?.seen
+  const text = seen && (await readPlainText(absPath))
+  const lost = seen && text ? await firstLostLine(text, seen, textOf(input.content) ?? '') : 0
   if (lost === 0) return
   return `Your text lacks line ${lost} of ${named}, which you haven't seen as a whole. Read on from there before you replace the file, or use \`edit\`.`
 }
 
-/** What a call has written is no news to the next one of the same answer, which may wait for the file already. */
-export async function knowWritten(state: HarnessSessionState, { input, tool }: ToolCallEvent): Promise<void> {
+/** An edit may change a line of a file that somebody else has changed. What they have written stays unread. */
+export async function noteNews(scene: CallScene, { input, tool }: ToolCallEvent): Promise<void> {
+  if (tool === 'write') return
   for (const named of editTargets(tool, input)) {
-    const { absPath } = await findFile(state.cwd, named)
-    const { diskHash } = await fingerprintFile(absPath)
-    const known = state.trackedFiles.get(absPath)
-    if (!known) continue
-    const seen = tool === 'write' ? undefined : known.seen
-    state.trackedFiles.set(absPath, { ...known, diskHash, seen })
+    const place = await findFile(scene.state.cwd, named)
+    if (await hasNews(scene, place.absPath)) noteHash(scene.state, place, unread)
   }
+}
+
+/** Whether a file isn't as the agent has last read or written it. */
+async function hasNews(scene: CallScene, absPath: string): Promise<boolean> {
+  const { diskHash, exists } = await fingerprintFile(absPath)
+  const known = scene.state.trackedFiles.get(absPath)?.diskHash
+  return exists && (known ? known !== diskHash : hasChangedSince(scene, absPath))
+}
+
+/**
+ * What a call has written is no news to the next one of the same answer, which may wait for the file already. False when
+ * the agent still doesn't know all that a file holds.
+ */
+export async function knowWritten(scene: CallScene, { input, tool }: ToolCallEvent): Promise<boolean> {
+  const { state } = scene
+  let isAllKnown = true
+  for (const named of scene.isRemote ? [] : editTargets(tool, input)) {
+    const place = await findFile(state.cwd, placeOf(scene, named))
+    const isWhole = tool === 'write'
+    if (isWhole || state.trackedFiles.get(place.absPath)?.diskHash !== unread) {
+      noteHash(state, place, (await fingerprintFile(place.absPath)).diskHash, isWhole)
+    } else isAllKnown = false
+  }
+  return isAllKnown
 }
 
 /** A PDF that the model can't take is read as text. */

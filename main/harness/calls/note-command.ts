@@ -8,7 +8,7 @@ import { mayChangeThings, noteCheck } from '../core/checking-commands.ts'
 import type { HarnessSessionState } from '../core/harness-session.ts'
 import { isShellTool } from '../core/tool-calls.ts'
 import { recordTrackedFile } from '../core/tracked-files.ts'
-import { noteGit } from '../core/turn-receipts.ts'
+import { noteGit, noteMended } from '../core/turn-receipts.ts'
 import { commandEndOf, type EndedCall } from './call-outcome.ts'
 import { type CallScene, helping } from './call-scene.ts'
 
@@ -40,6 +40,7 @@ export async function scrubPlantedFiles({ facts, harness }: CallScene): Promise<
 export async function noteChanged(state: HarnessSessionState, { files }: CommandChanges): Promise<boolean> {
   let noted = 0
   for (const file of files) {
+    noteMended(state.receipts, file)
     if (noted === mostNoted) break
     // Nobody was asked about the place to which a new link leads, and what is gone has nothing to show.
     const isFile = await lstat(file).then(

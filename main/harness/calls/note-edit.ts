@@ -1,8 +1,8 @@
-import path from 'node:path'
 import { resolveLinks } from '#platform/engine/index.ts'
 import type { JsonRecord } from '#shared/json/fields.ts'
 import { isInside } from '../../exec/workspace/paths.ts'
 import { findFile, recordTrackedFile } from '../core/tracked-files.ts'
+import { noteMended } from '../core/turn-receipts.ts'
 import { type CallScene, helping, placeOf } from './call-scene.ts'
 import { scanConsumerImpact } from './consumer-impact.ts'
 import { checkEditIntegrity } from './edit-integrity.ts'
@@ -22,13 +22,12 @@ export async function noteEdit(
   const isBlind = cfg.toolPulse && tool === 'edit' && input.oldString !== '' && !state.viewedAbsPaths.has(absPath)
   const stored = await reconcileStore(scene, file)
   // Others that the agent has edited know of the change.
-  await recordTrackedFile(state, file, true, tool === 'write' ? 'all' : undefined)
+  await recordTrackedFile(state, file, true)
   const fault = cfg.editGround ? await checkEditIntegrity(state.cwd, named, file) : undefined
   if (isBlind) diag.toolPulseCues += 1
   if (fault) diag.editGroundWarnings += 1
 
-  const { receipts } = state
-  if (path.basename(receipts.failedEditPath) === path.basename(named)) receipts.failedEditPath = ''
+  noteMended(state.receipts, named)
   if (cfg.pmCoder) {
     state.sameFileChurn = state.lastEditedPath === file ? state.sameFileChurn + 1 : 1
     state.lastEditedPath = file

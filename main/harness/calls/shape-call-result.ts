@@ -5,6 +5,7 @@ import { pathArgument } from '../core/tool-calls.ts'
 import {
   appendToolResultText,
   markToolResultTruncated,
+  roomForNotes,
   type SpillBudget,
   toolResultText,
 } from '../core/tool-results.ts'
@@ -17,9 +18,6 @@ import { type CallScene, placeOf } from './call-scene.ts'
 /** They speak for many calls, of which the script should have taken what matters. */
 const batchTools = ['execute_batch', 'execute']
 const batchBudget: SpillBudget = { thresholdChars: 12_000, thresholdLines: 600, targetChars: 12_000, targetLines: 500 }
-
-/** Below a result stands what the agent should know. In bytes. */
-const roomForNotes = 1500
 
 /** Cuts a result to what the session's model can bear. The whole goes to a file, unless it is sealed on disk. */
 export async function shapeCallResult(

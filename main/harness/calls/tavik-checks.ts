@@ -99,16 +99,10 @@ function checkSubgoal({ harness, state }: CallScene, runtime: SymbolicLedgerRunt
   const { title, verifyCommand } = subgoal
   if (lockedCount > lockedSubgoals) {
     runtime.pendingEpochBoundaryReason = 'subgoal_locked'
-    runtime.regressedSubgoalsCount = Math.max(0, runtime.regressedSubgoalsCount - 1)
     return { isLocked: true, note: `[Tavik Subgoal Locked: ${title} (\`${verifyCommand}\` exit=0)]` }
   }
   if (!regressedLockedSubgoal) return
-  countRegression(harness, runtime)
+  harness.diag.tavikLandmarkRegressions += 1
   const note = `[Tavik Landmark Regression: locked subgoal '${title}' failed re-verification (\`${verifyCommand}\` exit=${exit}). Fix regression before proceeding.]`
   return { isLocked: false, note }
-}
-
-function countRegression({ diag }: CallScene['harness'], runtime: SymbolicLedgerRuntime): void {
-  diag.tavikLandmarkRegressions += 1
-  runtime.regressedSubgoalsCount += 1
 }

@@ -1,6 +1,7 @@
 import type { SidecarCoordinator } from '../../tavik/core/sidecars/coordinator.ts'
 import type { SidecarRole } from '../../tavik/core/sidecars/promotion.ts'
 import { firstNonEmptyString } from '../core/tool-calls.ts'
+import { isKnown } from '../core/tracked-files.ts'
 import type { EndedCall } from './call-outcome.ts'
 import type { CallScene } from './call-scene.ts'
 
@@ -48,7 +49,7 @@ function prepareRescue(scene: CallScene, sidecars: SidecarCoordinator, goal: str
   const { editEpoch, trackedFiles } = scene.state
   const files = [...trackedFiles.values()]
   const edited = files.filter((file) => file.edited).map(({ relPath }) => relPath)
-  const known = files.filter(({ diskHash, existsAtLastTouch }) => existsAtLastTouch && diskHash)
+  const known = files.filter(isKnown)
   const { estimatedTokens } = sidecars.buildFrontierRescueBrief({
     immutableUserGoal: goal,
     verifiedMemTraceCitations: known.slice(0, mostCitations).map(({ diskHash, relPath }) => ({ relPath, diskHash })),

@@ -14,9 +14,13 @@ test('what the agent knows is held against the disk', async () => {
     await writeFile(path.join(folder, name), name)
     await recordTrackedFile(state, name, name === 'edited')
   }
+  // By a command, after the agent has read it.
+  await recordTrackedFile(state, 'edited', false)
+  await writeFile(path.join(folder, 'edited'), 'formatted')
+  await recordTrackedFile(state, 'edited', true)
   const files = () => state.trackedFiles.values()
   const repoHash = await fingerprintEditedFiles(files())
-  const ran = (command: string, editEpoch = 1) => ({ command, exitOk: true, editEpoch, repoHash })
+  const ran = (command: string, editEpoch = 2) => ({ command, exitOk: true, editEpoch, repoHash })
   const commands = [ran('npm test'), ran('npm run old', 0), ran('ls -la')]
   const report = async () => {
     const { report, driftCount } = await buildMemTraceReport(files(), commands, state.editEpoch)
@@ -25,8 +29,8 @@ test('what the agent knows is held against the disk', async () => {
   }
 
   expect(await report()).toEqual([
-    0,
-    '- FILE EDITED edited',
+    1,
+    '- FILE STALE edited',
     '- FILE ALIGNED read',
     '- FILE ALIGNED changed',
     '- CMD VALID `npm test`',
@@ -35,9 +39,9 @@ test('what the agent knows is held against the disk', async () => {
   ])
   await rm(path.join(folder, 'changed'))
   expect(await report()).toEqual([
-    1,
+    2,
+    '- FILE STALE edited',
     '- FILE STALE changed',
-    '- FILE EDITED edited',
     '- FILE ALIGNED read',
     '- CMD SUPERSEDED `npm test` (prior exit=OK)',
     '- CMD SUPERSEDED `npm run old` (prior exit=OK)',

@@ -29,8 +29,9 @@ export async function buildMemTraceReport(
   const of = (state: (typeof places)[number]) => tracked.filter((_, index) => places[index] === state)
   const [stale, edited, aligned] = [of('stale'), of('edited'), of('aligned')]
   const repoHash = await fingerprintEditedFiles(tracked)
+  // Of files that the agent has edited `repoHash` tells: a command may change them, too.
   const isWorkspaceAsIn = (command: TrackedCommand) =>
-    stale.length === 0 && command.editEpoch === editEpoch && command.repoHash === repoHash
+    stale.every((file) => file.edited) && command.editEpoch === editEpoch && command.repoHash === repoHash
 
   const lines = [
     '[MemTrace Live State-Consistency Report — validated against current workspace]',
@@ -52,7 +53,8 @@ export async function buildMemTraceReport(
 
 async function placeNow(file: TrackedFile): Promise<'stale' | 'edited' | 'aligned'> {
   const { exists, diskHash } = await fingerprintFile(file.absPath)
-  if (exists !== file.existsAtLastTouch || diskHash !== file.diskHash) return 'stale'
+  // What only a command has touched isn't known, and nothing that the agent believes of it is out of date.
+  if (exists !== file.existsAtLastTouch || (file.diskHash && diskHash !== file.diskHash)) return 'stale'
   return file.edited ? 'edited' : 'aligned'
 }
 

@@ -35,6 +35,7 @@ test.each([
   note,
   '<background-result id="a">\nDone.',
   '[Goal Verification Gate] Do NOT conclude.',
+  '[Fast-path lookup context (git.branch)] User asked: "Which branch am I on?" -> Agent Tavik replied: "main"',
   `${cloudHistoryTitle}\n\nUser: Never push.`,
   wrapCheckpoint('The person said: never push.'),
 ])('no words of the person: %s', (text) => {

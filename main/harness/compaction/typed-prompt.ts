@@ -15,10 +15,11 @@ export function typedPrompt(text: string): string {
   return withoutAttachments(cutAt(said.replace(engineOpening, ''), restoredSections))
 }
 
-/** Reminders, and what ended in the background. One that was cut in the middle has no end. */
-const programBlocks = /<(system-reminder|background-result)\b[\s\S]*?(?:<\/\1>|$)/g
-/** What the harness tells an agent that wants to end its turn too early. */
-const programLines = /^\[(?:Receipt Grounding Check|Goal Verification Gate|ToolPulse:|PMCoder)[^\n]*$/gm
+/** Reminders, briefings, and what ended in the background. One that was cut in the middle has no end. */
+const programBlocks = /<(system-reminder|background-result|step_zero_briefing)\b[\s\S]*?(?:<\/\1>|$)/g
+/** What the harness tells an agent that wants to end its turn too early, and a question that was answered without one. */
+const programLines =
+  /^\[(?:Fast-path lookup context|Receipt Grounding Check|Goal Verification Gate|ToolPulse:|PMCoder)[^\n]*$/gm
 /** The engine's words in front of what a person or another agent wants done. */
 const engineOpening =
   /^(?:You (?:were at work on this when the checkpoint was written\. Go on with it:|are a subagent spawned by another session\.)\s*)+/

@@ -31,6 +31,8 @@ export const createHarnessSessionState = (cwd: string) => ({
   editedAbsPaths: new Set<string>(),
   /** By their absolute paths, behind all links. */
   trackedFiles: new Map<string, TrackedFile>(),
+  /** When the agent has last read or written other files, by the transcript. Null until somebody asks. */
+  lastKnownAt: null as ReadonlyMap<string, number> | null,
   trackedCmds: [] as TrackedCommand[],
   /** `seq` at the last commit that went well. What it has left out was left out on purpose. */
   committedSeq: 0,
@@ -110,6 +112,7 @@ export function moveHarnessSession(state: HarnessSessionState, cwd: string): voi
     staticGitSnapshotSection: null,
     staticLandmarkSection: null,
     initialDirtyPaths: null,
+    lastKnownAt: null,
     frozenPrefixBaseline: null,
     lastEmittedContextState: null,
     stickyContextDeltas: [],
@@ -140,6 +143,7 @@ export interface TrackedFile {
   /** `seq` at its last edit; 0 for one that was only read. */
   editedSeq: number
   existsAtLastTouch: boolean
+  /** As the agent has last read or written it, and nobody else. "" for what only the transcript may know. */
   diskHash: string
   /** Undefined as long as the agent has read nothing of it. */
   seen?: SeenLines

@@ -10,6 +10,9 @@ export interface SpillBudget {
   readonly targetLines: number
 }
 
+/** Below a result stands what the agent should know. In bytes. */
+export const roomForNotes = 1500
+
 /** Where the whole of a shortened text lies, and how long it is. */
 export interface SpillFacts {
   readonly spilledPath?: string
@@ -59,10 +62,7 @@ export function textForPeople(text: string, metadata: Metadata): string {
 /** In the metadata of a call: from where it has let in text from outside. */
 const taintField = 'taintSources'
 
-export const taintMetadata = (sources: readonly string[], metadata: Metadata = {}): Metadata => ({
-  ...metadata,
-  [taintField]: sources,
-})
+export const taintMetadata = (sources: readonly string[]): Metadata => ({ [taintField]: sources })
 
 export const taintSourcesIn = (metadata: Metadata = {}): readonly string[] => listOf(metadata[taintField], textOf)
 

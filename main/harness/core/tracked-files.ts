@@ -2,7 +2,7 @@ import { hash } from 'node:crypto'
 import { readFile, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { resolveLinks, slashed } from '#platform/engine/index.ts'
-import type { HarnessSessionState } from './harness-session.ts'
+import type { HarnessSessionState, TrackedFile } from './harness-session.ts'
 import { allSeen, readPlainText, seenOf, seenTogether } from './seen-lines.ts'
 
 /** Larger files are known by size and time. */
@@ -22,14 +22,15 @@ export async function fingerprintFile(absPath: string): Promise<FileFingerprint>
     const stats = await stat(absPath)
     if (!stats.isFile()) return missing
     const isLarge = stats.size > largestHashed
-    const diskHash = isLarge
-      ? `size:${stats.size}:mtime:${Math.floor(stats.mtimeMs)}`
-      : hash('sha256', await readFile(absPath)).slice(0, 16)
+    const diskHash = isLarge ? `size:${stats.size}:mtime:${Math.floor(stats.mtimeMs)}` : hashOf(await readFile(absPath))
     return { exists: true, diskHash }
   } catch {
     return missing
   }
 }
+
+/** What `fingerprintFile` says of a file with this content. */
+export const hashOf = (content: Buffer): string => hash('sha256', content).slice(0, 16)
 
 const missing: FileFingerprint = { exists: false, diskHash: '' }
 
@@ -48,21 +49,43 @@ export async function findFile(folder: string, named: string): Promise<FilePlace
   return { absPath: absPath!, relPath: slashed(isInside ? way : named) }
 }
 
+/** Stands for a hash, and fits no file: somebody has changed it since the agent has read it. */
+export const unread = 'unread'
+
+/** Whether it is known how a file was when the agent has last read or written it. */
+export const isKnown = ({ diskHash, existsAtLastTouch }: TrackedFile): boolean =>
+  existsAtLastTouch && diskHash !== '' && diskHash !== unread
+
+/** Notes how the agent knows a file. With `isWhole` it has written all of it. */
+export function noteHash(state: HarnessSessionState, place: FilePlace, diskHash: string, isWhole = false): void {
+  const known = state.trackedFiles.get(place.absPath)
+  state.trackedFiles.set(place.absPath, {
+    ...untouched,
+    ...place,
+    ...known,
+    diskHash,
+    seen: isWhole ? allSeen : known?.seen,
+  })
+}
+
+const untouched = { edited: false, editCount: 0, recencySeq: 0, editedSeq: 0, existsAtLastTouch: true }
+
 /**
  * Notes that the agent has read or changed a file, which it may name from its folder. `shown` are the lines that it has
- * read of it, by their numbers; it knows all that it has written.
+ * read of it, by their numbers; it knows all that it has written. A change alone doesn't tell it what the file holds now:
+ * that says `noteHash`, and of what a command has changed nobody.
  */
 export async function recordTrackedFile(
   state: HarnessSessionState,
   named: string,
   isEdit: boolean,
-  shown?: ReadonlyMap<number, string> | 'all',
+  shown?: ReadonlyMap<number, string>,
 ): Promise<void> {
   if (!named) return
   const { absPath, relPath } = await findFile(state.cwd, named)
   const { exists, diskHash } = await fingerprintFile(absPath)
-  const text = typeof shown === 'object' ? await readPlainText(absPath) : undefined
-  const seen = typeof shown === 'object' && text !== undefined ? await seenOf(text, shown) : undefined
+  const text = shown && (await readPlainText(absPath))
+  const seen = shown && text !== undefined ? await seenOf(text, shown) : undefined
   // From here on without a wait: other calls of the same answer count, too.
   const known = state.trackedFiles.get(absPath)
   // What somebody else has written, the agent hasn't seen.
@@ -76,8 +99,8 @@ export async function recordTrackedFile(
     recencySeq: state.seq,
     editedSeq: isEdit ? state.seq : (known?.editedSeq ?? 0),
     existsAtLastTouch: exists,
-    diskHash,
-    seen: shown === 'all' ? allSeen : seen ? seenTogether(seen, before) : before,
+    diskHash: isEdit ? (known?.diskHash ?? '') : diskHash,
+    seen: seen ? seenTogether(seen, before) : before,
   })
   state.viewedAbsPaths.add(absPath)
   if (!isEdit) return

@@ -1,3 +1,4 @@
+import path from 'node:path'
 import { type CommandEnd, commandsIn, exitCodesIn } from './command-end.ts'
 
 /** How a check has ended; `unknown` when something else has hidden its exit code. */
@@ -23,6 +24,11 @@ export interface TurnReceipts {
 }
 
 export const freshReceipts = (seq = 0): TurnReceipts => ({ seq, failedEditPath: '' })
+
+/** Takes down that a file was changed after all. */
+export function noteMended(receipts: TurnReceipts, file: string): void {
+  if (path.basename(receipts.failedEditPath) === path.basename(file)) receipts.failedEditPath = ''
+}
 
 /** Also behind options, as in `git -C app push`. */
 const gitCommand = /^git(?:\s+-\S+(?:\s+[^-\s]\S*)??)*\s+(commit|push)(?:\s|$)/

@@ -120,6 +120,23 @@ test.each<[string, readonly Answer[], string]>([
   expect(onRemote).toEqual(['One'])
 })
 
+test('nobody is sent back to an edit that the person has declined, or that a command has made', async () => {
+  let asks = true
+  const failing: Answer = [{ call: 'edit', input: { path: 'gate.ts', oldString: 'x', newString: 'y' } }]
+  const { ask, engine, event, model, prompt, sessionID, wait } = await startTestHarness({
+    host: { asksBeforeActions: () => asks },
+    answers: [edit, ['gate.ts stays as you wrote it.'], failing, run('echo y > gate.ts'), ['I updated gate.ts.']],
+  })
+  await prompt('Mend it.')
+  const { id } = await event('permission.asked')
+  await Effect.runPromise(engine.permission.reply({ sessionID, requestID: id, decision: 'reject' }))
+  await wait()
+  expect(model.requests).toHaveLength(2)
+  asks = false
+  await ask('Go on.')
+  expect(model.requests).toHaveLength(5)
+})
+
 test('where no other agent can look, a goal is reached with a passed check of one’s own', async () => {
   const done: Answer = ['All is done. [GOAL_COMPLETE]']
   const { ask, folder, harness, sent, sessionID } = await startLocalHarness({

@@ -37,13 +37,11 @@ export async function findBrokenSubgoals(
     const exit = await exitCodeOfCommand(verifyCommand, cwd, { withinMs: verifyLimitMs, signal })
     if (exit === undefined) continue
     const { regressedLockedSubgoal } = runtime.landmarkGuard.recordStepCheck(id, exit, seq)
-    if (regressedLockedSubgoal) {
-      diag.tavikLandmarkRegressions += 1
-      runtime.regressedSubgoalsCount += 1
-      notes.push(
-        `[Tavik Landmark Regression: editing ${targets.join(', ')} broke locked subgoal '${title}' (\`${verifyCommand}\` exit=${exit}). Restore invariant immediately.]`,
-      )
-    } else runtime.regressedSubgoalsCount = Math.max(0, runtime.regressedSubgoalsCount - 1)
+    if (!regressedLockedSubgoal) continue
+    diag.tavikLandmarkRegressions += 1
+    notes.push(
+      `[Tavik Landmark Regression: editing ${targets.join(', ')} broke locked subgoal '${title}' (\`${verifyCommand}\` exit=${exit}). Restore invariant immediately.]`,
+    )
   }
   return notes.join('\n') || undefined
 }

@@ -28,6 +28,7 @@ test.each<[reply: string, work: Partial<KnownWork>, correction: string | undefin
   ],
   ['Done, but not pushed.', { local, cloudSandbox: true, receipts: receipts({ gitCommit: 'passed' }) }, undefined],
   ['I fixed App.py.', { receipts: receipts({ failedEditPath: 'src/app.py' }) }, 'claims app.py was updated'],
+  ['app.py wasn’t modified. Shall I try again?', { receipts: receipts({ failedEditPath: 'src/app.py' }) }, undefined],
   ['app.py could not be changed.', { receipts: receipts({ failedEditPath: 'src/app.py' }) }, undefined],
 ])('%s with %j', (reply, work, correction) => {
   const said = checkReceiptGrounding(reply, {

@@ -15,6 +15,8 @@ export interface KnownWork extends Pick<HarnessSessionState, 'receipts' | 'lastC
 const staysLocal =
   /\b(?:not (?:yet )?(?:pushed|on github)|unpushed|local only|local-only|local to (?:the|this)|only (?:here|local|in (?:the|this))|push failed|failed to push|unable to push)|n't (?:been )?push/
 const editClaim = /\b(?:updated|fixed|edited|modified|applied|created|wrote|written)\b/
+/** Whoever says so claims no edit. */
+const noEdit = /\b(?:not|nothing|never|unable|failed)\b|n't\b/
 
 const title = '[Receipt Grounding Check (FaithCheck)]'
 
@@ -60,7 +62,8 @@ function lostInSandbox({ local, receipts }: KnownWork): string {
 
 function wrongAboutFile(said: string, failedEditPath: string): string {
   const name = path.basename(failedEditPath)
-  if (!name || !said.includes(name.toLowerCase()) || !editClaim.test(said)) return ''
+  const claimsEdit = (sentence: string) => editClaim.test(sentence) && !noEdit.test(sentence)
+  if (!name || !said.includes(name.toLowerCase()) || !said.split(/(?<=[.!?])\s+|\n+/).some(claimsEdit)) return ''
   return `Your reply claims ${name} was updated/created, but the last Edit/Write to that file FAILED and no subsequent edit succeeded. Re-inspect and apply the edit cleanly (or report the failure honestly) before concluding.`
 }
 

@@ -135,9 +135,11 @@ export function buildLocalOpening(options: LocalOpeningOptions): string {
 export const openingStart = '<system-reminder>\n# Session context'
 const openingEnd = '\n</system-reminder>'
 
-/** What a session's first message says besides. */
-export const withoutOpening = (text: string): string =>
-  text.startsWith(openingStart) ? text.slice(text.indexOf(openingEnd) + openingEnd.length).trimStart() : text
+/** What a session's first message says besides, also below Agent Tavik's briefing. */
+export const withoutOpening = (text: string): string => {
+  const own = text.startsWith(openingStart) ? text.slice(text.indexOf(openingEnd) + openingEnd.length) : text
+  return own.replace(/^\s*<step_zero_briefing>[\s\S]*?<\/step_zero_briefing>/, '').trimStart()
+}
 
 interface Section {
   readonly cap: number

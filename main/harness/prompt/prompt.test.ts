@@ -114,6 +114,12 @@ test('a folder tells its git state, or the repositories inside', async () => {
   expect(await captureGitSnapshotSection(own)).toMatch(/\nBranch: main\nStatus: \(clean\)\nRecent commits:\n\w+ First$/)
   await writeFile(path.join(own, 'new.ts'), '')
   expect(await captureGitSnapshotSection(own)).toContain('Status:\n?? new.ts\n')
+
+  // More than git is let say.
+  await Promise.all(Array.from({ length: 400 }, (_, at) => writeFile(path.join(own, `${at}${'a'.repeat(200)}`), '')))
+  expect(await captureGitSnapshotSection(own)).toContain('Status:\n?? 0aaa')
+  await writeFile(path.join(own, '.git/index'), 'damaged')
+  expect(await captureGitSnapshotSection(own)).toContain('Status: (unknown)\n')
 })
 
 test('a day begins where the agent is told to be', () => {

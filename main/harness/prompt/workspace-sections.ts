@@ -4,6 +4,7 @@ import { runGit } from '../../base/git/git.ts'
 import { gitSnapshotTitle } from './workspace-lines.ts'
 
 const gitLimits = { timeoutMs: 1200, maxOutputBytes: 65_536 }
+const lookOnly = ['--no-optional-locks']
 const longestStatus = 1024
 
 /** What builds leave behind. */
@@ -21,22 +22,24 @@ export async function captureGitSnapshotSection(folder: string): Promise<string>
   if (!folder) return ''
   const [branch, status, commits] = await Promise.all([
     git(folder, 'rev-parse', '--abbrev-ref', 'HEAD'),
-    git(folder, 'status', '--short'),
+    runGit(folder, [...lookOnly, 'status', '--short'], gitLimits),
     git(folder, 'log', '--oneline', '-n', '5'),
   ])
   if (!branch.trim()) return ''
-  const changes = await withoutEmptyFolders(folder, status)
+  // Of a large repository git says only a part in time. The last line may be cut.
+  const told = status.ok ? status.stdout : status.stdout.slice(0, status.stdout.lastIndexOf('\n') + 1)
+  const changes = await withoutEmptyFolders(folder, told)
   const shown = changes.length > longestStatus ? `${changes.slice(0, longestStatus)}\n... (truncated)` : changes
   return [
     `${gitSnapshotTitle} (captured at session start)`,
     `Branch: ${branch.trim()}`,
-    ...(shown ? ['Status:', shown] : ['Status: (clean)']),
+    ...(shown ? ['Status:', shown] : [`Status: (${status.ok ? 'clean' : 'unknown'})`]),
     ...(commits.trim() ? ['Recent commits:', commits.trim()] : []),
   ].join('\n')
 }
 
 async function git(folder: string, ...args: readonly string[]): Promise<string> {
-  const { ok, stdout } = await runGit(folder, ['--no-optional-locks', ...args], gitLimits)
+  const { ok, stdout } = await runGit(folder, [...lookOnly, ...args], gitLimits)
   return ok ? stdout : ''
 }
 

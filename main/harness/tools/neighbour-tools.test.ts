@@ -4,7 +4,9 @@ import { Effect } from 'effect'
 import { expect, test } from 'vitest'
 import type { AgentTavik } from '../../tavik/core/agent-tavik.ts'
 import type { SymbolicLedgerRuntime } from '../../tavik/core/runtimes.ts'
-import { startTestHarness } from '../harness.fixture.ts'
+import { pdf as pdfOf } from '../../tools/pdf/pdf.fixture.ts'
+import { pdfReader } from '../../tools/pdf/read-pdf.ts'
+import { startLocalHarness, startTestHarness } from '../harness.fixture.ts'
 import type { DelegateOrchestrator, WorkspaceIndex } from '../neighbours.ts'
 
 const call = (tool: string, input: object) => [{ call: tool, input }]
@@ -31,6 +33,25 @@ test('a PDF outside the folder is read only with permission', async () => {
   await wait()
   expect(await results()).toEqual(['The user rejected this action.', 'Text.'])
   expect(asked).toEqual([{ path: path.join(folder, 'b.pdf') }])
+})
+
+test('Agent Tavik reads a long PDF as text, and each of its pages to the end', async () => {
+  const lines = `(${'A long line. '.repeat(6)}) Tj 0 -9 Td `.repeat(50)
+  const pages = Array.from({ length: 50 }, () => `BT /F1 9 Tf 9 700 Td ${lines} (The end) Tj ET`)
+  const { ask, folder, sent } = await startLocalHarness({
+    neighbours: { pdf: pdfReader },
+    host: { getActiveProviderAndContext: () => ({ providerID: 'agent-tavik', contextTokens: 32_768 }) },
+    answers: [call('read', { path: 'a.pdf' }), call('read_pdf', { path: 'a.pdf', pages: '1-50' }), ['Read.']],
+  })
+  await writeFile(path.join(folder, 'a.pdf'), pdfOf(pages))
+  await ask('Read a.pdf.')
+  for (const request of sent().slice(1)) {
+    const { content } = request.at(-1)
+    const [, last] = /\(pages 1-(\d+) of 50/.exec(content) ?? []
+    expect(content.match(/The end/g)).toHaveLength(Number(last))
+    expect(content).toContain(`Pass \`pages: "${Number(last) + 1}-`)
+    expect(content).not.toMatch(/Cannot read|left out/)
+  }
 })
 
 test('a map has as many landmarks as were asked for, within bounds', async () => {

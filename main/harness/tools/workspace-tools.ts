@@ -2,6 +2,8 @@ import { Effect, Schema } from 'effect'
 import { EngineToolError, type ToolContext, type ToolDefinition } from '#platform/engine/index.ts'
 import { isElsewhere } from '../calls/call-scene.ts'
 import type { HarnessPluginContext } from '../context.ts'
+import { roomForNotes } from '../core/tool-results.ts'
+import { toolOutputSpillBudgetFor } from '../prompt/agent-profile.ts'
 import { toolWork } from './tool-work.ts'
 
 const fewestLandmarks = 5
@@ -69,9 +71,12 @@ export function createReadPdfTool({
       input: Pdf,
       execute: Effect.fnUntraced(function* (input: typeof Pdf.Type, context: ToolContext) {
         const path = input.path.trim() && (yield* engine.permission.openPath(context, 'read', input.path))
-        const { providerID } = providerAndContext(context.sessionID)
+        const { contextTokens, providerID } = providerAndContext(context.sessionID)
+        const { thresholdChars, thresholdLines } = toolOutputSpillBudgetFor(providerID, contextTokens)
+        // Of what takes up more than a quarter of the window, the engine leaves out the middle.
+        const budget = { thresholdChars: Math.min(thresholdChars, contextTokens - roomForNotes), thresholdLines }
         return yield* toolWork((signal) =>
-          pdf.read({ ...input, path }, { cwd: context.location.directory, providerID, signal }),
+          pdf.read({ ...input, path }, { cwd: context.location.directory, providerID, signal, budget }),
         )
       }),
     },

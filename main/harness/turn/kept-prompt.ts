@@ -3,7 +3,7 @@ import path from 'node:path'
 import type { ModelMessage } from '#platform/engine/index.ts'
 import { noteForModel } from '#shared/text/prompt-context.ts'
 import { writeFileAtomic } from '../../base/files/atomic-file.ts'
-import type { SymbolicLedgerRuntime } from '../../tavik/core/runtimes.ts'
+import type { PlacedBriefing, SymbolicLedgerRuntime } from '../../tavik/core/runtimes.ts'
 import type { HarnessPluginContext } from '../context.ts'
 import type { HarnessSessionState } from '../core/harness-session.ts'
 import { agentTavikProvider } from '../prompt/model-label.ts'
@@ -35,7 +35,7 @@ interface KeptPrompt {
 }
 
 /** Another one when the record changes. */
-const layout = 1
+const layout = 2
 
 const ofSession = [
   'frozenSessionDate',
@@ -51,7 +51,7 @@ const ofTavik = [
   'lastEmittedBudgetMode',
   'epochRecompiles',
   'stage1PrunedRawCount',
-  'stepZeroBriefing',
+  'briefing',
 ] as const satisfies readonly (keyof SymbolicLedgerRuntime)[]
 
 /** In bytes: what a chat is told of a repository that has changed while it rested. */
@@ -109,7 +109,10 @@ export async function takeUpPrompt(
   }
   const { tavik } = harness.neighbours
   if (!tavik || !kept.tavik || model.providerID !== agentTavikProvider) return
-  Object.assign(await tavik.runtimes.of(tavikSession(harness, sessionID)), kept.tavik)
+  const runtime = await tavik.runtimes.of(tavikSession(harness, sessionID))
+  const { briefing } = kept.tavik
+  // The first message of a copied chat is the same, and has another id.
+  Object.assign(runtime, { ...kept.tavik, briefing: briefing && { ...briefing, promptId: first.id } })
 }
 
 /** The newest commit comes before what has changed since, of which there may be much. */
@@ -141,7 +144,9 @@ export async function keepPrompt(
     frozen: memory.frozen,
     state: pick(state, ofSession),
     masked: [...state.maskedCallStubs],
-    ...(runtime && { tavik: pick(runtime, ofTavik) }),
+    ...(runtime && {
+      tavik: { ...pick(runtime, ofTavik), briefing: runtime.briefing && asKnown(runtime.briefing, state) },
+    }),
   }
   const text = JSON.stringify(kept)
   const digest = shortDigest(text)
@@ -149,6 +154,15 @@ export async function keepPrompt(
   memory.keptPrompt = digest
   await writeFileAtomic(fileOf(harness, sessionID), text)
 }
+
+/** What has changed later than this was told to nobody. */
+const asKnown = (briefing: PlacedBriefing, { trackedFiles }: HarnessSessionState): PlacedBriefing => ({
+  ...briefing,
+  files: briefing.files.map((file) => ({
+    ...file,
+    diskHash: trackedFiles.get(file.absPath)?.diskHash ?? file.diskHash,
+  })),
+})
 
 /** Specialists begin anew each time, and the cloud remembers no prompt for days. */
 const isKept = ({ cfg }: HarnessPluginContext, { isAuxiliary, isLocal, isSpecialist }: TurnRequest) =>

@@ -28,7 +28,8 @@ export function learnFromPerson(
   state.originalUserGoal ||= goals[0] ?? ''
   state.latestUserTurnText = goals.at(-1) ?? state.latestUserTurnText
   state.userSecurityConstraints = extractUserSecurityConstraints(news, state.userSecurityConstraints)
-  if (known.size === 0) takeUpGoal(state, messages)
+  // After a compaction in mid-turn, too, no message is known. What was proven for the goal still is.
+  if (known.size === 0 && state.goalModeStatus !== 'active') takeUpGoal(state, messages)
 }
 
 /** A goal that the agent was still at before a restart. */

@@ -57,13 +57,10 @@ export async function shapeMessages(
   const hasAllNotes = repeatNotes(state, sent.messages)
   if (!hasAllNotes && memory.frozen) state.lastEmittedContextState = memory.frozen.told
   if (!isSpecialist) tellNews(harness, turn, sent.messages, sources)
-  tavik?.tellBudget(sent.messages)
+  tavik?.tellNews(sent.messages)
   const recovers = tellWhatHappened(harness, turn, sent.messages, sources)
 
-  const opened = () => {
-    const briefing = state.activeSpeculativeCutover ? undefined : tavik?.withBriefing
-    return openWith(sent.messages, isForked ? '' : (memory.frozen?.opening ?? ''), briefing)
-  }
+  const opened = () => openWith(sent.messages, isForked ? '' : (memory.frozen?.opening ?? ''), tavik?.withBriefing)
   const measure = () => measurePrompt(opened(), promptBytes, memory.figures)
   const epoch = state.compactionEpoch
   if (tavik) await tavik.closeEpoch(sent, measure)

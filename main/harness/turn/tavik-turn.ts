@@ -1,9 +1,14 @@
 import type { ModelMessage } from '#platform/engine/index.ts'
+import { noteForModel } from '#shared/text/prompt-context.ts'
 import type { AgentTavik } from '../../tavik/core/agent-tavik.ts'
+import type { BriefedFile } from '../../tavik/core/briefing/prompt-targets.ts'
 import type { EpochBoundary, SymbolicLedgerRuntime } from '../../tavik/core/runtimes.ts'
+import { isElsewhere } from '../calls/call-scene.ts'
 import type { HarnessPluginContext } from '../context.ts'
+import { isCheckpoint } from '../core/checkpoint.ts'
+import type { HarnessSessionState } from '../core/harness-session.ts'
 import { messageText } from '../core/messages.ts'
-import { recordTrackedFile } from '../core/tracked-files.ts'
+import { findFile, noteHash, recordTrackedFile } from '../core/tracked-files.ts'
 import { endsOfPrompt } from '../core/truncate-middle.ts'
 import { agentTavikProvider } from '../prompt/model-label.ts'
 import { saveTavikLedger, tavikSession } from '../tools/tavik-session.ts'
@@ -14,7 +19,8 @@ import { addNote } from './notes.ts'
 import { cutIndex, summarizeBeginning } from './summarize-beginning.ts'
 import type { TurnRequest } from './turn-request.ts'
 
-const stepZeroLimitMs = 500
+/** A slow disk may take so long to give the folder's rules. */
+const briefingLimitMs = 5000
 const pruning = { keepRecentToolMessages: 1, minPruneChars: 320 }
 /** Pruned results may leave the window as full as this. */
 const fullestPruned = 0.65
@@ -27,8 +33,8 @@ export interface TavikTurn {
   readonly withBriefing: (message: ModelMessage) => ModelMessage
   /** Leaves out the results that were left out before. */
   readonly repeatPruning: (sent: SentMessages) => void
-  /** Tells how thorough the person wants it, when that has changed. */
-  readonly tellBudget: (messages: ModelMessage[]) => void
+  /** Tells which files of the briefing have changed, and how thorough the person wants it, when that is another way now. */
+  readonly tellNews: (messages: ModelMessage[]) => void
   readonly closeEpoch: (sent: SentMessages, measure: () => Measure) => Promise<void>
 }
 
@@ -46,19 +52,23 @@ export async function openTavikTurn(
   const runtime = await tavik.runtimes.of(session)
   const asked = state.latestUserTurnText || state.originalUserGoal
   runtime.budgetMode = tavik.parseBudgetMode(asked, runtime.budgetMode)
-  const firstText = messages[0] ? messageText(messages[0]) : ''
-  await brief(harness, turn, tavik, runtime, session.initialPromptText || endsOfPrompt(firstText))
+  const changed = await brief(harness, turn, tavik, runtime, messages[0])
   await saveTavikLedger(harness, tavik, runtime, sessionID)
   return {
-    withBriefing: (message) =>
-      runtime.stepZeroBriefing ? tavik.injectStepZeroBriefing(message, runtime.stepZeroBriefing) : message,
+    withBriefing(message) {
+      const { rules = '', text = '' } = runtime.briefing ?? {}
+      return tavik.injectStepZeroBriefing(message, isCheckpoint(messageText(message)) ? rules : text)
+    },
     repeatPruning(sent) {
+      // After "Undo" there are fewer, and what comes next was never pruned.
+      runtime.stage1PrunedRawCount = Math.min(runtime.stage1PrunedRawCount, sent.messages.length)
       const count = runtime.stage1PrunedRawCount
-      if (count === 0 || sent.messages.length < count) return
+      if (count === 0) return
       const pruned = tavik.toolResultPruner(sent.messages.slice(0, count), pruning)
       if (pruned.prunedPartsCount > 0) sent.messages = [...pruned.messages, ...sent.messages.slice(count)]
     },
-    tellBudget(told) {
+    tellNews(told) {
+      if (changed.length > 0) addNote(state, told, noteForModel(`${outdated} ${changed.join(', ')}`))
       if (runtime.lastEmittedBudgetMode === runtime.budgetMode) return
       addNote(state, told, tavik.renderBudgetObjective(runtime.budgetMode))
       runtime.lastEmittedBudgetMode = runtime.budgetMode
@@ -68,35 +78,58 @@ export async function openTavikTurn(
   }
 }
 
-/** Looks around before the first step. It is tried once. */
+const outdated = 'Files that have changed since you read them in `<step_zero_briefing>`, so read them again:'
+
+/**
+ * Looks around before the first step, and again where the conversation begins with another prompt or works in another
+ * place. Gives the files that have changed since.
+ */
 async function brief(
   harness: HarnessPluginContext,
-  { canOnlyTalk, contextTokens, cwd, sessionID }: TurnRequest,
+  turn: TurnRequest,
   tavik: AgentTavik,
   runtime: SymbolicLedgerRuntime,
-  prompt: string,
-): Promise<void> {
+  first: ModelMessage | undefined,
+): Promise<readonly string[]> {
   const { cfg, diag } = harness
-  if (!cfg.tavikStepZeroProbes || runtime.stepZeroBriefing !== null || !prompt.trim()) return
-  const judgment = await failingTo(undefined, 'step-zero-judgment', () => {
-    const late = AbortSignal.timeout(stepZeroLimitMs)
+  if (!cfg.tavikStepZeroProbes || !first) return []
+  const state = harness.sessionState(turn.sessionID)
+  const place = { folder: isElsewhere(harness, turn.sessionID) ? '' : turn.cwd, promptId: first.id }
+  const { briefing: known } = runtime
+  // A checkpoint has no id, and stands for the same conversation.
+  const isSame = known?.folder === place.folder && (!first.id || first.id === known.promptId)
+  if (!isSame) {
+    const prompt = first.id ? state.originalUserGoal || endsOfPrompt(messageText(first)) : ''
+    const written = place.folder ? await lookAround(turn, tavik, prompt) : undefined
+    runtime.briefing = { text: '', rules: '', files: [], ...written, ...place }
+    if (written?.text) diag.tavikStepZeroBriefings += 1
+  }
+  return countAsRead(state, runtime.briefing?.files ?? [])
+}
+
+const lookAround = ({ canOnlyTalk, contextTokens, cwd }: TurnRequest, tavik: AgentTavik, prompt: string) =>
+  failingTo(undefined, 'step-zero-judgment', async () => {
+    const late = AbortSignal.timeout(briefingLimitMs)
     const tooLate = new Promise<never>((_, reject) => late.addEventListener('abort', () => reject(late.reason)))
     // A quarter of the window, at four bytes a token.
     const request = { rootCwd: cwd, prompt, maxBytes: contextTokens, canEdit: !canOnlyTalk }
-    return Promise.race([tavik.runStepZeroJudgment(request), tooLate])
+    return (await Promise.race([tavik.runStepZeroJudgment(request), tooLate])).briefing
   })
-  runtime.stepZeroBriefing = ''
-  if (!judgment) return
-  const { renderedEpochZeroBriefing, resolvedFullTargetPaths } = judgment.briefing
-  runtime.stepZeroBriefing = renderedEpochZeroBriefing
-  runtime.stepZeroElapsedMs = judgment.scorerElapsedMs
-  runtime.stepZeroUsedBrevletSidecar = judgment.usedBrevletCheckpointVocab || judgment.usedLiveSidecarEndpoint
-  const state = harness.sessionState(sessionID)
-  for (const path of resolvedFullTargetPaths) {
-    state.viewedAbsPaths.add(path)
-    await recordTrackedFile(state, path, false, 'all')
+
+/**
+ * What stands whole in a briefing is as good as read, also after a restart or "Undo": as it was then. Gives the files that
+ * have changed since.
+ */
+async function countAsRead(state: HarnessSessionState, files: readonly BriefedFile[]): Promise<readonly string[]> {
+  const changed: string[] = []
+  for (const { absPath: named, diskHash } of files) {
+    const place = await findFile(state.cwd, named)
+    if (state.trackedFiles.has(place.absPath)) continue
+    await recordTrackedFile(state, named, false)
+    if (state.trackedFiles.get(place.absPath)?.diskHash !== diskHash) changed.push(place.relPath)
+    noteHash(state, place, diskHash, true)
   }
-  if (renderedEpochZeroBriefing) diag.tavikStepZeroBriefings += 1
+  return changed
 }
 
 async function closeEpoch(

@@ -74,6 +74,7 @@ function forgetWords({ sessionState }: HarnessPluginContext, sessionID: string):
 function forgetFiles(state: HarnessSessionState): void {
   state.editEpoch++
   state.trackedFiles.clear()
+  state.lastKnownAt = null
   state.trackedCmds = []
   state.editedAbsPaths.clear()
   state.viewedAbsPaths.clear()

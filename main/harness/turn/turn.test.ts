@@ -100,6 +100,7 @@ test('Agent Tavik briefs the model, and begins a new epoch when the window fills
   const [plugin] = tavik.plugins({ paths: { sessions: path.join(home, 'sessions') } })
   await Effect.runPromise(Effect.scoped(plugin!.effect(harness.engine)))
   await writeFile(path.join(folder, 'list.txt'), 'apples\n')
+  await writeFile(path.join(folder, 'AGENTS.md'), 'No migrations.')
   await ask('Never push. Mend list.txt.')
   for (let part = 1; part <= 5; part++) {
     if (part === 3) await ask('Fass den Ordner legal niemals an')
@@ -109,7 +110,7 @@ test('Agent Tavik briefs the model, and begins a new epoch when the window fills
   expect(sent()[0]![1].content).toMatch(/^<system-reminder>.*<step_zero_briefing>.*apples.*Mend list.txt\./s)
   const [before, last] = sent().slice(-2)
   expect(before![1].content).toMatch(
-    /<\/system-reminder>\n\n<conversation-checkpoint>.*GOAL CONTRACT\]\nNever push\. Mend list\.txt\./s,
+    /<\/system-reminder>\s+<step_zero_briefing>\s+\S+ · INVARIANTS · full\]\nNo migrations\.\s+<\/step_zero_briefing>\s+<conversation-checkpoint>.*GOAL CONTRACT\]\nNever push\. Mend list\.txt\./s,
   )
   expect(before![1].content).toContain('\nUser: Fass den Ordner legal niemals an\n')
   expect(last!.slice(0, before!.length)).toEqual(before)
@@ -167,6 +168,15 @@ test.each([
   ] as const
   learnFromPerson(state, { learned: new Set() }, messages)
   expect(state).toMatchObject({ goalModeStatus, isGoalModeTurn: goalModeStatus === 'active' })
+})
+
+test('a compaction takes nothing away that was proven for a goal', () => {
+  const state = createHarnessSessionState('')
+  const begin = [{ role: 'user', content: '/goal Mend it.' }] as const
+  learnFromPerson(state, { learned: new Set() }, begin)
+  state.cleanVerifyReceipts = [{ childSessionID: 'a', summary: 'PASS', verifiedAtMs: 1 }]
+  learnFromPerson(state, { learned: new Set() }, begin)
+  expect(state).toMatchObject({ goalModeStatus: 'active', cleanVerifyReceipts: [{ summary: 'PASS' }] })
 })
 
 test('a prompt that no longer fits is summed up on its way, and stays so', async () => {

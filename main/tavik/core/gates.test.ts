@@ -13,7 +13,6 @@ function startSession() {
   const session = {
     sessionTainted: false,
     taintSources: [] as string[],
-    regressedSubgoalsCount: 0,
     oneShotTaintApprovals: new Set<string>(),
     landmarkGuard: new LandmarkGuard(),
   }
@@ -33,9 +32,9 @@ test('nothing leaves the computer before the work is proven', () => {
   landmarkGuard.recordStepCheck(null, 0, 1)
   expect(push()).toContain('irreversible_effect_blocked_unlocked_subgoals(1)')
   landmarkGuard.recordStepCheck('s', 0, 2)
-  session.regressedSubgoalsCount = 1
+  for (const seq of [3, 4]) landmarkGuard.recordStepCheck('s', 1, seq)
   expect(push()).toContain('irreversible_effect_blocked_regressed_subgoals(1)')
-  session.regressedSubgoalsCount = 0
+  landmarkGuard.recordStepCheck('s', 0, 5)
   expect(push()).toBeNull()
   expect(refusal('shell', { command: 'rm -rf build' })).toBeNull()
 })

@@ -74,7 +74,6 @@ const rankOf = (mode: string | number) =>
 export interface GatedSession {
   readonly sessionTainted: boolean
   readonly taintSources: readonly string[]
-  readonly regressedSubgoalsCount: number
   /** Signatures of approaches that the person has allowed once; `*` stands for any. */
   readonly oneShotTaintApprovals: Set<string>
   readonly landmarkGuard: Pick<LandmarkGuard, 'getLandmarkCounts'>
@@ -90,7 +89,7 @@ export function evaluateAuthorityGates(
 ): { readonly blockedMessage: string | null; readonly countedTaintAsk: boolean; readonly reason: string } {
   const common = { configuredDecision: 'allow', tainted: session.sessionTainted, insideWorkspace: true } as const
   const delegation = detectDelegateToolCall(toolName, input)
-  const { hasReversiblePass, unlockedSubgoals } = session.landmarkGuard.getLandmarkCounts()
+  const { hasReversiblePass, regressedSubgoals, unlockedSubgoals } = session.landmarkGuard.getLandmarkCounts()
   const { decision, reason } =
     delegation && !delegation.isStatusOnly
       ? evaluateDelegateGate({ ...common, delegateConnected: true, secretScrubbed: true, mode: delegation.mode })
@@ -100,7 +99,7 @@ export function evaluateAuthorityGates(
           reversibilityTier,
           hasReversiblePass,
           unlockedSubgoals,
-          regressedSubgoals: session.regressedSubgoalsCount,
+          regressedSubgoals,
         })
 
   if (decision === 'deny') {

@@ -4,6 +4,8 @@ interface Landmark {
   readonly title: string
   readonly verifyCommand: string
   lockedAtSeq?: number
+  /** It was reached, and its last check has failed. */
+  isBroken?: boolean
 }
 
 export interface LandmarkCounts {
@@ -12,6 +14,8 @@ export interface LandmarkCounts {
   readonly totalSubgoals: number
   readonly lockedSubgoals: number
   readonly unlockedSubgoals: number
+  /** Locked ones whose check fails now. */
+  readonly regressedSubgoals: number
 }
 
 /** Steps towards a goal. Each has a command that proves it, and stays reached once that has passed. */
@@ -45,6 +49,7 @@ export class LandmarkGuard {
     } else {
       this.#stepsSinceLock++
     }
+    if (landmark && exitCode !== null) landmark.isBroken = wasLocked && !hasPassed
     return {
       lockedCount: this.getLandmarkCounts().lockedSubgoals,
       regressedLockedSubgoal: wasLocked && exitCode !== null && !hasPassed,
@@ -54,7 +59,8 @@ export class LandmarkGuard {
 
   /** What the checks have proven was taken back. */
   unlockSubgoals(): void {
-    for (const landmark of this.#landmarks.values()) landmark.lockedAtSeq = undefined
+    for (const landmark of this.#landmarks.values())
+      Object.assign(landmark, { lockedAtSeq: undefined, isBroken: false })
     this.#hasReversiblePass = false
     this.#stepsSinceLock = 0
   }
@@ -75,6 +81,7 @@ export class LandmarkGuard {
       totalSubgoals,
       lockedSubgoals,
       unlockedSubgoals: totalSubgoals - lockedSubgoals,
+      regressedSubgoals: [...this.#landmarks.values()].filter(({ isBroken }) => isBroken).length,
     }
   }
 

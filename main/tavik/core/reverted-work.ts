@@ -16,7 +16,6 @@ export async function forgetProofs(runtimes: TavikRuntimes, sessionsRoot: string
   const runtime = runtimes.peek(sessionId)
   if (runtime) {
     runtime.landmarkGuard.unlockSubgoals()
-    runtime.regressedSubgoalsCount = 0
     runtime.ledger = withoutProofs(runtime.ledger)
   }
   const file = symbolicLedgerPath(sessionsRoot, sessionId)

@@ -1,4 +1,5 @@
 import { sessionState } from '../../base/session-state.ts'
+import type { StepZeroBriefing } from './briefing/build-briefing.ts'
 import { type BudgetMode, parseBudgetMode, usualBudgetMode } from './budget-mode.ts'
 import { renewConstraints, seedCompactionImmuneConstraints } from './constraints.ts'
 import { HypothesisTracker, type TavikPrediction } from './hypotheses.ts'
@@ -31,6 +32,14 @@ export interface StagedPrediction extends Omit<TavikPrediction, 'approachSignatu
   readonly commandOrSignature?: string
 }
 
+/** A briefing holds only for the conversation and the place for which it was written. */
+export interface PlacedBriefing extends StepZeroBriefing {
+  /** Of the first prompt, whose files stand in it. A checkpoint has none. */
+  readonly promptId?: string
+  /** "" for tools that work elsewhere. */
+  readonly folder: string
+}
+
 /** What Agent Tavik knows of a session while that is in memory. */
 export interface SymbolicLedgerRuntime extends ConversationTaint {
   ledger: TavikSymbolicStateLedger
@@ -43,13 +52,9 @@ export interface SymbolicLedgerRuntime extends ConversationTaint {
   zeroLlmToolPrunes: number
   /** How many messages were shortened by leaving out results of tools. */
   stage1PrunedRawCount: number
-  /** Null until it was tried; "" when there is none. */
-  stepZeroBriefing: string | null
-  stepZeroElapsedMs: number
-  stepZeroUsedBrevletSidecar: boolean
+  /** Null until one was written. */
+  briefing: PlacedBriefing | null
   ranDistinguishingProbeSinceHypotheses: boolean
-  /** Locked subgoals whose check fails now. */
-  regressedSubgoalsCount: number
   stagedPrediction: StagedPrediction | null
   /** An edit of one of these files puts the subgoal's check in question. */
   readonly subgoalAffectedPaths: Map<string, readonly string[]>
@@ -122,11 +127,8 @@ export async function createSymbolicLedgerRuntime(
     epochRecompiles: 0,
     zeroLlmToolPrunes: 0,
     stage1PrunedRawCount: 0,
-    stepZeroBriefing: null,
-    stepZeroElapsedMs: 0,
-    stepZeroUsedBrevletSidecar: false,
+    briefing: null,
     ranDistinguishingProbeSinceHypotheses: hypothesisTracker.getActiveHypothesisCount() < 2,
-    regressedSubgoalsCount: 0,
     stagedPrediction: null,
     subgoalAffectedPaths: new Map(),
     oneShotTaintApprovals: new Set(),

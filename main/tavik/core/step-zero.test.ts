@@ -37,9 +37,9 @@ test('a briefing holds short files whole, of long ones what they declare, and no
   })
   await symlink('/etc/hostname', path.join(folder, 'link.txt'))
   const prompt = 'paint the brush in app.ts, src/long.ts. Not hidden.ts, link.txt, logo.png, ../x.ts or `big.js`'
-  const { renderedEpochZeroBriefing, resolvedFullTargetPaths } = await brief(folder, prompt)
-  expect(resolvedFullTargetPaths).toEqual([path.join(folder, 'src/deep/app.ts')])
-  expect(renderedEpochZeroBriefing.split('\n\n').slice(2)).toEqual([
+  const { files, text } = await brief(folder, prompt)
+  expect(files).toMatchObject([{ absPath: path.join(folder, 'src/deep/app.ts') }])
+  expect(text.split('\n\n').slice(2)).toEqual([
     '[TOOLCHAIN · manifests · one_line]\nDetected workspace manifests: package.json, pom.xml',
     '[INVARIANT_DOC · INVARIANTS · full]\n- Keep it small.',
     '[TARGET_FILE · src/deep/app.ts · full]\nFile src/deep/app.ts (1 lines, exact content):\nexport const a = 1',
@@ -50,15 +50,15 @@ L82: class Brush {}`,
     '[TARGET_FILE · big.js · one_line]\nFile big.js (1 lines) symbol outline:',
     '</step_zero_briefing>',
   ])
-  expect((await brief(await makeFolder({}), 'Hello')).renderedEpochZeroBriefing).toBe('')
-  expect(renderedEpochZeroBriefing).toContain('edit it directly')
-  expect((await brief(folder, prompt, { canEdit: false })).renderedEpochZeroBriefing).not.toContain('edit it directly')
+  expect((await brief(await makeFolder({}), 'Hello')).text).toBe('')
+  expect(text).toContain('edit it directly')
+  expect((await brief(folder, prompt, { canEdit: false })).text).not.toContain('edit it directly')
 })
 
 test('the rules of a folder are told whole, or the agent hears where to read on', async () => {
   const rules = Array.from({ length: 60 }, (_, line) => `- Rule ${line + 1}`)
   const folder = await makeFolder({ 'AGENTS.md': rules.join('\n') })
-  const told = async (options = {}) => (await brief(folder, 'Hello', options)).renderedEpochZeroBriefing
+  const told = async (options = {}) => (await brief(folder, 'Hello', options)).text
   expect(await told()).toMatch(/full\]\n- Rule 1\n.*- Rule 60\n/s)
   expect(await told({ maxBytes: 500 })).toMatch(/\nThis is the beginning of AGENTS.md. Read the rest .*- Rule 18\n\n/s)
   await writeFile(path.join(folder, 'AGENTS.md'), rules.join('\n'.repeat(100)))
@@ -69,7 +69,7 @@ test('rules behind a link out of the folder aren’t read, and a pipe in their p
   const folder = await makeFolder({})
   await symlink('/etc/passwd', path.join(folder, 'AGENTS.md'))
   execFileSync('mkfifo', [path.join(folder, 'INVARIANTS.md')])
-  expect((await brief(folder, 'Hello')).renderedEpochZeroBriefing).toBe('')
+  expect((await brief(folder, 'Hello')).text).toBe('')
   expect(await seedCompactionImmuneConstraints(folder, [])).toEqual([])
 })
 
@@ -77,14 +77,12 @@ test('with little room less is told, and what was shortened doesn’t count as r
   const names = Array.from({ length: 8 }, (_, index) => `part-${index}.ts`)
   const folder = await makeFolder(Object.fromEntries(names.map((name) => [name, lines(70, 'const painted = true')])))
   const whole = await brief(folder, names.join(' '))
-  expect(whole.resolvedFullTargetPaths).toHaveLength(8)
+  expect(whole.files).toHaveLength(8)
   const small = await brief(folder, names.join(' '), { maxBytes: 8000 })
-  expect(small.renderedEpochZeroBriefing.length).toBeLessThanOrEqual(8000)
-  expect(small.resolvedFullTargetPaths).toEqual(
-    names.slice(0, small.resolvedFullTargetPaths.length).map((name) => path.join(folder, name)),
-  )
-  expect(small.renderedEpochZeroBriefing).toContain('[TARGET_FILE · part-7.ts · excerpt]')
-  expect((await brief(folder, names.join(' '), { maxBytes: 50 })).renderedEpochZeroBriefing).toBe('')
+  expect(small.text.length).toBeLessThanOrEqual(8000)
+  expect(small.files).toEqual(whole.files.slice(0, small.files.length))
+  expect(small.text).toContain('[TARGET_FILE · part-7.ts · excerpt]')
+  expect((await brief(folder, names.join(' '), { maxBytes: 50 })).text).toBe('')
 })
 
 test('a small model beside may decide instead, where there is memory for it', async () => {
@@ -107,16 +105,16 @@ test('a small model beside may decide instead, where there is memory for it', as
     return answer
   }, 5000)
   expect(judged).toMatchObject({ usedBrevletCheckpointVocab: true, checkpointAdmitStatus: 'ok' })
-  expect(judged.briefing.renderedEpochZeroBriefing).toContain('[TARGET_FILE · a.ts · one_line]')
+  expect(judged.briefing.text).toContain('[TARGET_FILE · a.ts · one_line]')
   const alone = await runStepZeroJudgment({ ...request, unifiedOrVramGb: 16 })
   expect(alone).toMatchObject({ usedLiveSidecarEndpoint: false, usedBrevletCheckpointVocab: false })
-  expect(alone.briefing.renderedEpochZeroBriefing).toContain('[TARGET_FILE · a.ts · full]')
+  expect(alone.briefing.text).toContain('[TARGET_FILE · a.ts · full]')
 })
 
 test('without another judge, files come whole while they are short', async () => {
   const folder = await makeFolder({ 'a.ts': 'x'.repeat(2000), 'b.ts': 'x'.repeat(3000) })
-  const { renderedEpochZeroBriefing } = await buildStepZeroBriefing(folder, 'a.ts b.ts')
-  expect(renderedEpochZeroBriefing.match(/TARGET_FILE · [ab].*(?=\])/g)).toEqual([
+  const { text } = await buildStepZeroBriefing(folder, 'a.ts b.ts')
+  expect(text.match(/TARGET_FILE · [ab].*(?=\])/g)).toEqual([
     'TARGET_FILE · a.ts · full',
     'TARGET_FILE · b.ts · excerpt',
   ])

@@ -1,4 +1,5 @@
 import type { TrackedCommand, TrackedFile } from '../../harness/core/harness-session.ts'
+import { isKnown } from '../../harness/core/tracked-files.ts'
 import { constraintKey, isDecision, renewConstraints, seedCompactionImmuneConstraints } from './constraints.ts'
 import {
   changeSymbolicLedger,
@@ -77,9 +78,7 @@ function goalOf(
 }
 
 function provenBy({ seq, trackedCmds, trackedFiles }: TavikWork): readonly TavikInvariant[] {
-  const files = trackedFiles
-    .filter(({ diskHash, existsAtLastTouch }) => existsAtLastTouch && diskHash)
-    .slice(-newestFiles)
+  const files = trackedFiles.filter(isKnown).slice(-newestFiles)
   const commands = trackedCmds.filter(({ exitOk }) => exitOk).slice(-newestCommands)
   return [
     ...files.map(({ diskHash, edited, recencySeq, relPath }) => ({

@@ -1,4 +1,6 @@
 import type { ExtractedPdf } from './extract-pdf-text.ts'
+import { runsOf } from './page-range.ts'
+import { formatPdfPages } from './pdf-document.ts'
 
 const usualExcerpt = 6000
 const shortestExcerpt = 500
@@ -28,12 +30,45 @@ export function formatPdfSummary(pdf: ExtractedPdf, name: string, maxChars = usu
   ].join('\n')
 }
 
-/** For a model that has asked for the text. `wanted`: it has said which pages. */
-export function formatPdfText(pdf: ExtractedPdf, name: string, wanted: boolean): string {
-  const { pageCount, pages } = pdf
-  const first = pages[0]?.page ?? 1
-  const last = pages.at(-1)?.page ?? pageCount
-  const next = pages.length + 1
+export interface PdfTextWish {
+  /** The model has said which pages. */
+  readonly isWanted: boolean
+  readonly maxChars: number
+  /** Whether a model would get all of such an answer. */
+  readonly fits: (answer: string) => boolean
+}
+
+/**
+ * For a model that has asked for the text: as many pages as it gets to their end, and how to get the next ones. The first one
+ * always counts, or nobody would get on.
+ */
+export function formatPdfText(pdf: ExtractedPdf, name: string, { fits, isWanted, maxChars }: PdfTextWish) {
+  const answerWith = (count: number) => {
+    const pages = pdf.pages.slice(0, count)
+    const { text, truncated } = formatPdfPages({ ...pdf, pages }, maxChars)
+    const heading = headingOf(pdf, name, count, isWanted)
+    return { content: [...heading, '', text || noText].join('\n'), pages, truncated }
+  }
+  let answer = answerWith(1)
+  for (let count = 2; count <= pdf.pages.length; count++) {
+    const longer = answerWith(count)
+    if (longer.truncated || !fits(longer.content)) return { ...answer, truncated: true }
+    answer = longer
+  }
+  return answer
+}
+
+const noText = '[No extractable text found on requested pages.]'
+
+/** Of an answer that holds only the first of the pages. */
+function headingOf(pdf: ExtractedPdf, name: string, count: number, isWanted: boolean): string[] {
+  const { pageCount } = pdf
+  const pages = pdf.pages.map(({ page }) => page)
+  const first = pages[0] ?? 1
+  const last = pages[count - 1] ?? pageCount
+  const others = runsOf(pages.slice(count)).map((run) =>
+    run.first === run.last ? run.first : `${run.first}-${run.last}`,
+  )
   return [
     `PDF: ${name} (pages ${first}-${last} of ${pageCount}, ${kilobytes(pdf.byteLength)}, engine=${pdf.engine})`,
     ...titleLines(pdf),
@@ -42,14 +77,15 @@ export function formatPdfText(pdf: ExtractedPdf, name: string, wanted: boolean):
           'Note: Low text density or visual/diagram PDF detected (e.g. Figma/Skia export or scan). Call `read_pdf` with `mode: "visual"` (or `read`) to inspect pages visually.',
         ]
       : []),
-    ...(!wanted && pageCount > pages.length
+    ...(!isWanted && pageCount > last
       ? [
-          `Showing first ${pages.length} of ${pageCount} pages. Pass \`pages: "${next}-${Math.min(pageCount, pages.length + 20)}"\` or \`mode: "search"\` for later pages.`,
+          `Showing first ${last} of ${pageCount} pages. Pass \`pages: "${last + 1}-${Math.min(pageCount, last + 20)}"\` or \`mode: "search"\` for later pages.`,
         ]
       : []),
-    '',
-    pdf.text || '[No extractable text found on requested pages.]',
-  ].join('\n')
+    ...(isWanted && others.length > 0
+      ? [`Showing ${count} of ${pages.length} requested pages. Pass \`pages: "${others.join(',')}"\` for the others.`]
+      : []),
+  ]
 }
 
 /** What to do next with a document of this kind. */

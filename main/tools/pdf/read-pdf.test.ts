@@ -4,7 +4,7 @@ import path from 'node:path'
 import { afterAll, afterEach, expect, test, vi } from 'vitest'
 import { parsePdfPageRange } from './page-range.ts'
 import { pdf } from './pdf.fixture.ts'
-import { pdfReader } from './read-pdf.ts'
+import { type PdfSession, pdfReader } from './read-pdf.ts'
 
 const cwd = mkdtempSync(path.join(tmpdir(), 'vantrel-read-'))
 afterAll(() => rmSync(cwd, { recursive: true }))
@@ -17,10 +17,10 @@ const save = (name: string, file: Uint8Array) => writeFileSync(path.join(cwd, na
 save('book.pdf', pdf(lines.map(page)))
 save('scan.pdf', pdf([image, image]))
 
-const read = async (input: object, providerID = 'tavik') => {
+const read = async (input: object, providerID = 'tavik', budget?: PdfSession['budget']) => {
   const { content, metadata } = await pdfReader.read(
     { ...input },
-    { cwd, providerID, signal: new AbortController().signal },
+    { cwd, providerID, signal: new AbortController().signal, budget },
   )
   const parts = typeof content === 'string' ? [{ type: 'text' as const, text: content }] : content
   const [text = ''] = parts.flatMap((part) => (part.type === 'text' ? [part.text] : []))
@@ -44,7 +44,8 @@ test('a long text is read in parts, and searched as a whole', async () => {
   expect(text).toContain('Pass `pages: "21-40"`')
   expect(metadata).toMatchObject({ pageCount: 50, truncated: false })
   expect((await read({ path: 'book.pdf', pages: '50' })).text).toMatch(/\n\n--- Page 50 ---\nChapter 50 tells.*\.$/)
-  expect((await read({ path: 'book.pdf', maxChars: 1 })).text).toContain('[Truncated at 1000 chars.')
+  save('long.pdf', pdf([`BT /F1 12 Tf 72 700 Td ${lines.map((line) => `(${line}) Tj 0 -14 Td`).join(' ')} ET`]))
+  expect((await read({ path: 'long.pdf', maxChars: 1 })).text).toContain('[Truncated at 1000 chars.')
 
   const found = JSON.parse((await read({ path: 'book.pdf', mode: 'search', query: ' CHAPTER 4' })).text)
   expect(found).toMatchObject({ query: 'CHAPTER 4', totalMatches: 11 })
@@ -53,6 +54,22 @@ test('a long text is read in parts, and searched as a whole', async () => {
   save('lines.pdf', pdf(['BT /F1 12 Tf 72 700 Td (The thermal) Tj 0 -14 Td (conduc-) Tj 0 -14 Td (tivity) Tj ET']))
   const broken = await read({ path: 'lines.pdf', mode: 'search', query: 'thermal conductivity' })
   expect(JSON.parse(broken.text).totalMatches).toBe(1)
+})
+
+test('only pages that the model gets to their end count as read', async () => {
+  const budget = { thresholdChars: 1000, thresholdLines: 1800 }
+  const first = await read({ path: 'book.pdf' }, 'tavik', budget)
+  const { pagesReturned } = first.metadata as { readonly pagesReturned: readonly number[] }
+  const last = pagesReturned.length
+  expect(first.text).toMatch(
+    new RegExp(`pages 1-${last} of 50.*\\n.* Pass .pages: "${last + 1}-${last + 20}".*[\\s\\S]*${lines[last - 1]}$`),
+  )
+  expect(first.text.length).toBeLessThanOrEqual(1000)
+  const others = await read({ path: 'book.pdf', pages: '2,21-40' }, 'tavik', { ...budget, thresholdLines: 6 })
+  expect(others.text).toMatch(/pages 2-2 of 50.*\nShowing 1 of 21 requested pages. Pass `pages: "21-40"`/)
+  // Else nobody would get on.
+  const tiny = await read({ path: 'book.pdf', pages: '3-4' }, 'tavik', { ...budget, thresholdChars: 10 })
+  expect(tiny.text).toMatch(/Pass `pages: "4"`[\s\S]*Chapter 3/)
 })
 
 test('a document tells what it is', async () => {

@@ -1,9 +1,9 @@
 import path from 'node:path'
 import type { EngineToolResult } from '#platform/engine/index.ts'
 import { type JsonRecord, numberOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
+import { exceedsSpillThreshold, type SpillBudget } from '../../harness/core/tool-results.ts'
 import { extractPdfTextFromFile } from './extract-pdf-text.ts'
 import { formatPdfSummary, formatPdfText, hintFor } from './pdf-texts.ts'
-import type { PdfToolLimits } from './run-pdf-tool.ts'
 import { searchPdfText } from './search-pdf-text.ts'
 import { isTextOnlyProvider, showPdfPages } from './show-pdf-pages.ts'
 
@@ -11,6 +11,8 @@ export interface PdfSession {
   readonly cwd: string
   readonly providerID: string
   readonly signal: AbortSignal
+  /** Of a longer answer, the model would get the two ends. */
+  readonly budget?: Pick<SpillBudget, 'thresholdChars' | 'thresholdLines'>
 }
 
 const inspected = { pages: '1-25', maxPages: 25, maxChars: 4000, includeOutline: true, countImages: true }
@@ -18,7 +20,8 @@ const inspected = { pages: '1-25', maxPages: 25, maxChars: 4000, includeOutline:
 /** What agents do with PDFs. */
 export const pdfReader = {
   /** The body of the tool `read_pdf`. */
-  async read(input: JsonRecord, { cwd, providerID, signal }: PdfSession): Promise<EngineToolResult> {
+  async read(input: JsonRecord, session: PdfSession): Promise<EngineToolResult> {
+    const { cwd, providerID, signal } = session
     const named = trimmedTextOf(input.path)
     if (!named) throw new Error('read_pdf requires a non-empty `path` argument.')
     const file = path.resolve(cwd, named)
@@ -26,7 +29,7 @@ export const pdfReader = {
     if (input.mode === 'info') return describe(file, pages, signal)
     if (input.mode === 'search') return search(file, textOf(input.query) ?? '', pages, signal)
     if (input.mode === 'visual') return showPdfPages(file, { pages, dpi: numberOf(input.dpi), providerID, signal })
-    return readText(file, pages, { maxChars: numberOf(input.maxChars), providerID, signal })
+    return readText(file, pages, numberOf(input.maxChars), session)
   },
 
   /** What a model reads below the result of a `read` that gave it a PDF. */
@@ -71,24 +74,19 @@ async function search(file: string, query: string, pages: string | undefined, si
   return { content: JSON.stringify(facts, null, 2), metadata: { engine, pageCount, totalMatches } }
 }
 
-interface TextWish extends PdfToolLimits {
-  readonly maxChars?: number
-  readonly providerID: string
-}
-
 async function readText(
   file: string,
   pages: string | undefined,
-  { maxChars, providerID, signal }: TextWish,
+  wantedChars: number | undefined,
+  { budget, providerID, signal }: PdfSession,
 ): Promise<EngineToolResult> {
   const usualChars = isTextOnlyProvider(providerID) ? 16_000 : 60_000
-  const budget = Math.min(Math.max(Math.floor(maxChars ?? usualChars), 1000), 200_000)
-  const wish = { pages, maxPages: pages ? 100 : 20, maxChars: budget }
-  const pdf = await extractPdfTextFromFile(file, wish, { signal })
-  const { engine, likelyVisualOrScanned, pageCount, truncated } = pdf
-  const pagesReturned = pdf.pages.map(({ page }) => page)
-  return {
-    content: formatPdfText(pdf, path.basename(file), pages !== undefined),
-    metadata: { engine, pageCount, pagesReturned, truncated, likelyVisualOrScanned },
-  }
+  const maxChars = Math.min(Math.max(Math.floor(wantedChars ?? usualChars), 1000), 200_000)
+  const pdf = await extractPdfTextFromFile(file, { pages, maxPages: pages ? 100 : 20, maxChars }, { signal })
+  const { engine, likelyVisualOrScanned, pageCount } = pdf
+  const fits = (answer: string) => !budget || !exceedsSpillThreshold(answer, budget)
+  const wish = { isWanted: pages !== undefined, maxChars, fits }
+  const { content, pages: shown, truncated } = formatPdfText(pdf, path.basename(file), wish)
+  const pagesReturned = shown.map(({ page }) => page)
+  return { content, metadata: { engine, pageCount, pagesReturned, truncated, likelyVisualOrScanned } }
 }

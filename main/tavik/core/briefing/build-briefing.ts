@@ -9,13 +9,15 @@ import {
   type JudgeChunk,
   renderChunk,
 } from './chunk-fidelity.ts'
-import { findPromptTargets } from './prompt-targets.ts'
+import { type BriefedFile, findPromptTargets } from './prompt-targets.ts'
 
 export interface StepZeroBriefing {
-  /** Files that stand in it whole. */
-  readonly resolvedFullTargetPaths: readonly string[]
   /** "" when there is nothing to tell. */
-  readonly renderedEpochZeroBriefing: string
+  readonly text: string
+  /** Files that stand in it whole. */
+  readonly files: readonly BriefedFile[]
+  /** The folder's rules alone. */
+  readonly rules: string
 }
 
 const manifests = [
@@ -44,13 +46,14 @@ export async function buildStepZeroBriefing(
     .filter((chunk) => chunk !== undefined)
     .map((chunk) => ({ chunk, fidelity: judge(chunk, prompt) }))
   const kept = fitInto(judged, maxBytes)
-  const briefing = renderBriefing(kept)
+  const text = renderBriefing(kept)
   const whole = new Set(
     kept.filter(({ chunk, fidelity }) => chunk.isExact && fidelity === 'full').map(({ chunk }) => chunk),
   )
   return {
-    resolvedFullTargetPaths: targets.filter(({ chunk }) => whole.has(chunk)).map(({ absPath }) => absPath),
-    renderedEpochZeroBriefing: canEdit ? briefing : briefing.replace(`${note}\n\n`, ''),
+    text: canEdit ? text : text.replace(`${note}\n\n`, ''),
+    files: targets.filter(({ chunk }) => whole.has(chunk)).map(({ file }) => file),
+    rules: renderBriefing(kept.filter(({ chunk }) => chunk === rules)),
   }
 }
 

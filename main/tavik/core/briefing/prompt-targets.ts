@@ -2,13 +2,23 @@ import { readdir, realpath } from 'node:fs/promises'
 import path from 'node:path'
 import { decodeToRead, slashed } from '#platform/engine/index.ts'
 import { readFoundFile } from '../../../exec/workspace/found-file.ts'
+import { hashOf } from '../../../harness/core/tracked-files.ts'
 import { fileInside } from '../file-inside.ts'
 import { type BriefingChunk, longestFullText } from './chunk-fidelity.ts'
 
 export interface PromptTarget {
   readonly chunk: BriefingChunk
-  readonly absPath: string
+  readonly file: BriefedFile
 }
+
+export interface BriefedFile {
+  readonly absPath: string
+  /** As it was when it was read. */
+  readonly diskHash: string
+}
+
+/** Who needs the others looks for them. */
+const searchLimitMs = 400
 
 const mostTargets = 8
 const longestPath = 400
@@ -21,13 +31,19 @@ const skippedFolders = ['node_modules', 'dist', 'vendor']
 
 /** Files that a prompt names and the folder holds: short ones whole, of others what they declare. */
 export async function findPromptTargets(folder: string, prompt: string): Promise<readonly PromptTarget[]> {
-  const root = await realpath(folder).catch(() => '')
-  if (!root) return []
-  const found = await Promise.all(
-    extractPromptPaths(prompt).map((named) => readTarget(root, named).catch(() => undefined)),
-  )
+  const late = AbortSignal.timeout(searchLimitMs)
+  const found: (PromptTarget | undefined)[] = []
+  const search = async () => {
+    const root = await realpath(folder)
+    const read = async (named: string, index: number) => {
+      found[index] = await readTarget(root, named, late).catch(() => undefined)
+    }
+    await Promise.all(extractPromptPaths(prompt).map(read))
+  }
+  const isOver = new Promise((resolve) => late.addEventListener('abort', resolve))
+  await Promise.race([search().catch(() => {}), isOver]) // the folder may be gone
   const targets = found.filter((target) => target !== undefined)
-  return [...new Map(targets.map((target) => [target.absPath, target])).values()]
+  return [...new Map(targets.map((target) => [target.file.absPath, target])).values()]
 }
 
 export function extractPromptPaths(prompt: string): readonly string[] {
@@ -43,8 +59,8 @@ const letters = String.raw`[\w\p{Script=Latin}\u0300-\u036f.-]`
 const pathLetters = new RegExp(`(?:${letters}|/)+`, 'gu')
 const paths = new RegExp(`/?(?:${letters}+/)*${letters}+\\.[A-Za-z0-9]{1,8}(?!\\w)`, 'gu')
 
-async function readTarget(root: string, named: string): Promise<PromptTarget | undefined> {
-  const file = (await fileInside(root, named)) ?? (await searchFile(root, named))
+async function readTarget(root: string, named: string, late: AbortSignal): Promise<PromptTarget | undefined> {
+  const file = (await fileInside(root, named)) ?? (await searchFile(root, named, late))
   const content = file && (await readFoundFile(file, { inside: root, most: largestFile }))
   if (!content) return
   const text = decodeToRead(content)
@@ -56,15 +72,16 @@ async function readTarget(root: string, named: string): Promise<PromptTarget | u
   const rawText = isExact
     ? whole
     : `File ${label} (${lines} lines) symbol outline:\n${buildSymbolOutline(text) || text.slice(0, longestBeginning)}`
-  return { absPath: file, chunk: { kind: 'target_file', label, rawText, isExact } }
+  return { file: { absPath: file, diskHash: hashOf(content) }, chunk: { kind: 'target_file', label, rawText, isExact } }
 }
 
 /** Looks for a file that was named without its folder, the nearest first. */
-async function searchFile(root: string, name: string): Promise<string | undefined> {
+async function searchFile(root: string, name: string, late: AbortSignal): Promise<string | undefined> {
   if (name.includes('/')) return
   const look = name.normalize()
   const folders = [root]
   for (const folder of folders) {
+    if (late.aborted) return
     const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
     if (entries.some((entry) => entry.isFile() && entry.name.normalize() === look))
       return fileInside(root, path.join(folder, name))

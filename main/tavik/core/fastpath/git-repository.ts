@@ -34,8 +34,14 @@ async function readBranch(topLevel: string): Promise<string | null> {
     gitFolder = path.resolve(topLevel, elsewhere)
   }
   const head = await readLine(path.join(gitFolder, 'HEAD'))
-  return head && (/^ref:\s*refs\/heads\/(.+)$/.exec(head)?.[1]?.trim() || 'HEAD')
+  const branch = head && (/^ref:\s*refs\/heads\/(.+)$/.exec(head)?.[1]?.trim() || 'HEAD')
+  if (branch !== inTables) return branch
+  const { ok, stdout } = await runGit(topLevel, ['symbolic-ref', '--short', 'HEAD'])
+  return ok ? stdout.trim() : 'HEAD'
 }
+
+/** Stands in the file where git keeps its branches in tables, which only git reads. */
+const inTables = '.invalid'
 
 /** It may lie anywhere. */
 const readLine = async (file: string) => (await readFoundFile(file, { inside: undefined }))?.toString().trim() ?? ''

@@ -88,7 +88,7 @@ function candidateOf(
   const meanTtftMs = Math.round(totalTtftMs / count)
   const samplePrompts = [...prompts]
   const name = clusterKey
-    .replace(/[^a-z0-9]+/g, '-')
+    .replace(/[^\p{L}\p{M}\p{N}]+/gu, '-')
     .replace(/^-|-$/g, '')
     .slice(0, 42)
   const suggestedRule: FastPathRule = {

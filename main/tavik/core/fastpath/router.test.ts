@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { updateFastPathRule } from './admin.ts'
 import type { FastPathLookupContext } from './lookup.ts'
 import { type FastPathSituation, TavikFastPathRouter } from './router.ts'
@@ -126,6 +126,15 @@ test('a question about git is answered from the repository, as far as git tells 
   expect((await look())?.variables).toMatchObject({ headSubject: 'First', dirtySummary: 'clean working tree' })
   const hurried = await provider?.execute({ cwd: folder }, 0)
   expect(hurried?.variables.branch).toBe('trunk')
+
+  // As newer versions of git do with `--ref-format=reftable`.
+  const others = `PATH=\${PATH#*:} exec git "$@"`
+  const fake = `#!/bin/sh\ncase "$*" in *"symbolic-ref --short HEAD") echo table;; *) ${others};; esac`
+  writeFileSync(path.join(folder, 'git'), fake, { mode: 0o755 })
+  writeFileSync(path.join(folder, '.git/HEAD'), 'ref: refs/heads/.invalid\n')
+  onTestFinished(() => void vi.unstubAllEnvs())
+  vi.stubEnv('PATH', [folder, process.env.PATH].join(path.delimiter))
+  expect((await look())?.variables.branch).toBe('table')
 })
 
 const greeting = {
@@ -237,6 +246,13 @@ test('small talk that comes back to a slow model gives a rule on trial', () => {
     antiHijackPassed: true,
     suggestedRule: { id: 'mined.phatic.hi-world', mode: 'shadow', render: { variants: ['Hello!'] } },
   })
+  // A rule takes the place of another one with its name.
+  const inRussian = ['привет', 'спасибо'].flatMap((prompt) => [
+    { ...turn, prompt },
+    { ...turn, prompt },
+  ])
+  const ids = new TavikFastPathRouter().mineCandidates(inRussian).map(({ suggestedRule }) => suggestedRule.id)
+  expect(ids).toEqual(['mined.phatic.привет', 'mined.phatic.спасибо'])
 })
 
 function openFolder(): string {

@@ -1,0 +1,39 @@
+import { appendFile, writeFile } from 'node:fs/promises'
+import path from 'node:path'
+import { expect, test } from 'vitest'
+import type { Answer } from '#test/peers/chat-model.ts'
+import { forgetSessionState } from '../../base/session-state.ts'
+import { startTestHarness } from '../harness.fixture.ts'
+
+const call = (name: string, input: object) => [{ call: name, input }]
+const read = call('read', { path: 'plan.md' })
+const write = call('write', { path: 'plan.md', content: 'Tiles' })
+const edit = call('edit', { path: 'plan.md', oldString: 'Roof', newString: 'Dach' })
+const patch = call('patch', {
+  patchText: '*** Begin Patch\n*** Update File: plan.md\n-Roof\n+Dach\n*** End Patch',
+})
+const adds = call('shell', { command: 'echo Paint >> plan.md' })
+const refused = 'plan.md has changed on disk'
+
+/** What the agent does in each turn, and how its last call ends. Somebody adds a line after the first one. */
+test.each<[string, Answer[][], string]>([
+  ['to what it has read', [[read], [write]], refused],
+  ['and a command adds another one', [[read], [adds, write]], refused],
+  ['and it edits another one', [[read], [edit, edit], [write]], refused],
+  ['and it patches another one', [[read], [patch], [write]], refused],
+  ['and it looks again', [[read], [edit, read], [write]], 'Wrote'],
+  ['to what it has never read', [[], [adds, write]], 'Wrote'],
+])('a line that somebody adds %s', async (_, turns, last) => {
+  for (const isRestarted of [false, true]) {
+    const answers = turns.flatMap((calls) => [...calls, ['Done.']])
+    const { ask, folder, results, sessionID } = await startTestHarness({ answers })
+    const file = path.join(folder, 'plan.md')
+    await writeFile(file, 'Roof\n')
+    for (const turn of turns.keys()) {
+      if (turn === 1) await appendFile(file, 'Walls\n')
+      if (isRestarted) forgetSessionState(sessionID)
+      await ask('Go on.')
+    }
+    expect((await results()).at(-1)).toContain(last)
+  }
+})

@@ -1,0 +1,94 @@
+import { appendFile, mkdir, writeFile } from 'node:fs/promises'
+import path from 'node:path'
+import { Effect } from 'effect'
+import { expect, test } from 'vitest'
+import type { Answer } from '#test/peers/chat-model.ts'
+import { forgetSessionState } from '../../base/session-state.ts'
+import { AgentTavik } from '../../tavik/core/agent-tavik.ts'
+import { startLocalHarness } from '../harness.fixture.ts'
+
+const write: Answer = [{ call: 'write', input: { path: 'list.txt', content: 'pears' } }]
+
+async function start(answers: readonly Answer[], host = {}) {
+  const tavik = new AgentTavik()
+  const started = await startLocalHarness({ answers, host, neighbours: { tavik } })
+  const { folder, harness, home, sent } = started
+  for (const { effect } of tavik.plugins({ paths: { sessions: path.join(home, 'sessions') } }))
+    await Effect.runPromise(Effect.scoped(effect(harness.engine)))
+  await writeFile(path.join(folder, 'list.txt'), 'apples\n')
+  const told = () => JSON.stringify(sent().at(-1))
+  return { ...started, told, addPlums: () => appendFile(path.join(folder, 'list.txt'), 'plums\n') }
+}
+
+test('after a restart a chat hears which files of its briefing have changed, and replaces none of them', async () => {
+  const { addPlums, ask, results, sent, sessionID } = await start([['Fine.'], write, ['No.'], write, ['No.']])
+  await ask('How is list.txt?')
+  const [before = []] = sent()
+  await addPlums()
+  for (const prompt of ['Put pears into list.txt.', 'Do it.']) {
+    forgetSessionState(sessionID)
+    await ask(prompt)
+    const now = sent().at(-2)!
+    expect(now.slice(0, before.length)).toEqual(before)
+    expect(now.at(-1).content).toMatch(/since you read them in .*: list\.txt/)
+    expect((await results()).at(-1)).toContain('list.txt has changed on disk')
+  }
+})
+
+test('a briefing belongs to the first prompt', async () => {
+  const { addPlums, ask, engine, event, sessionID, told, transcript } = await start([
+    ['Fine.'],
+    ['Yes.'],
+    write,
+    ['No.'],
+  ])
+  await ask('How is list.txt?')
+  await addPlums()
+  const [{ id: messageID } = { id: '' }] = await transcript()
+  await Effect.runPromise(engine.sessions.revert.stage({ sessionID, messageID, files: true }))
+  await event('session.reverted')
+  await ask('Put pears into list.txt.')
+  expect(told()).toMatch(/step_zero_briefing.*plums/)
+})
+
+test('and to the folder, or none if the tools work elsewhere', async () => {
+  let [place, remote] = ['', null as never]
+  const host = { getCwd: () => place, getSessionRemoteExecution: () => remote }
+  const { ask, home, told } = await start([['Fine.'], ['Fine.'], ['Fine.']], host)
+  for (const shop of ['shop', 'blog']) {
+    place = path.join(home, shop)
+    await mkdir(place)
+    await writeFile(path.join(place, 'AGENTS.md'), `Rules of the ${shop}`)
+    await writeFile(path.join(place, 'list.txt'), `List of the ${shop}`)
+    await ask('How is list.txt?')
+    expect(told().match(/(Rules|List) of the \w+/g)).toEqual([`Rules of the ${shop}`, `List of the ${shop}`])
+  }
+  remote = {} as never
+  await ask('And there?')
+  expect(told()).not.toContain('of the blog')
+})
+
+test('after "Undo" a shortened chat keeps the results that come new', async () => {
+  const names = Array.from({ length: 7 }, (_, at) => `${at}.txt`)
+  const reads = names.map((name): Answer => [{ call: 'read', input: { path: name } }])
+  const yes: Answer = ['Yes.']
+  const { ask, engine, event, folder, harness, sessionID, told, transcript } = await start([
+    yes,
+    ...reads,
+    yes,
+    ...reads,
+    yes,
+  ])
+  const write = (size: number) =>
+    Promise.all(names.map((name) => writeFile(path.join(folder, name), `${'word '.repeat(size)}in ${name}`)))
+  await ask('Hello.')
+  await write(4000)
+  await ask('Read all.')
+  expect(harness.diag.tavikZeroLlmToolPrunes).toBe(1)
+  const { id: messageID } = (await transcript()).findLast(({ type }) => type === 'user')!
+  await Effect.runPromise(engine.sessions.revert.stage({ sessionID, messageID, files: true }))
+  await event('session.reverted')
+  await write(100)
+  await ask('Read all.')
+  expect(names.filter((name) => !told().includes(`in ${name}`))).toEqual([])
+})
