@@ -78,15 +78,16 @@ async function enter(field: string, text: string, submit?: string) {
 
 const say = (text: string) => enter(byId('app-input'), text, byId('app-submit'))
 
+/** They open with all sections folded. */
 async function openSettings() {
   await page.click(byId('app-account-menu-trigger'))
   await page.click(byId('account-menu-item-settings'))
+  await press(`${section} button`)
+  await page.waitFor(`${section} [aria-expanded="true"]`)
 }
 
 test('a person switches another agent on, signs in to it and gives it a task', async () => {
   await openSettings()
-  await press(`${section} button`)
-  await page.waitFor(`${section} [aria-expanded="true"]`)
   await press(inSection('Hand tasks to it (Antigravity)'))
   await page.waitFor(section, 'Not installed')
   await enter(inSection("Path of Antigravity's program"), agents[1].program)

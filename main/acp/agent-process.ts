@@ -2,6 +2,7 @@ import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { stat } from 'node:fs/promises'
 import { setTimeout as wait } from 'node:timers/promises'
+import { killProcessTree } from '../base/processes/process.ts'
 import { AcpTransportError, protocolError, toJsonRpcErrorObject } from './errors.ts'
 import { type Frame, parseJsonRpcLine, writeLine } from './frame.ts'
 
@@ -114,6 +115,8 @@ export class AgentProcess {
     if (child.exitCode !== null || child.signalCode !== null) return
     const exit = once(child, 'exit')
     child.stdin.end()
+    // There the system knows what it has started only while it lives.
+    if (process.platform === 'win32') await killProcessTree(this.pid)
     this.#signalAll('SIGTERM')
     await Promise.race([exit, wait(graceMs, undefined, { ref: false })])
     this.#signalAll('SIGKILL')

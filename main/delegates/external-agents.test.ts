@@ -44,5 +44,7 @@ test('a call hands on what makes sense, and answers with what is known', async (
     text: expect.stringMatching(/^\{\n {2}"ok": false,\n[\s\S]*"agySessionId": null,[\s\S]*"error": "No quota"\n\}$/),
     metadata: { subagentId: 'ext_agy_1', status: 'failed', runtime: 'antigravity-acp' },
   })
+  for (const worktree of ['false', 'true', 'tidy', true]) await call({ prompt: 'Mend it', worktree })
+  expect(tasks.slice(1).map(({ worktree }) => worktree)).toEqual([false, true, 'tidy', true])
   await expect(call({ prompt: ' ' })).rejects.toThrow('delegate_antigravity requires a non-empty `prompt`.')
 })

@@ -135,9 +135,13 @@ function readTask(tool: string, title: string, input: JsonRecord) {
     description: trimmedTextOf(input.description) ?? title,
     model: textOf(input.model),
     sessionId: textOf(input.sessionId),
-    worktree: booleanOf(input.worktree) ?? textOf(input.worktree),
+    worktree: flagOrText(input.worktree),
   }
 }
+
+/** Small models write a flag as text. Nobody calls a branch so. */
+const flagOrText = (value: unknown) =>
+  value === 'true' || (value === 'false' ? false : (booleanOf(value) ?? textOf(value)))
 
 /** What isn't known is left out. */
 function answer(

@@ -12,6 +12,13 @@ export function createDelegateWorktree(
   prefix: string,
 ): Promise<CreatedWorktree> {
   const named = typeof wanted === 'string' ? wanted.trim() : ''
-  const branch = named || `${prefix}${Date.now().toString(36)}`
+  const branch = named || `${prefix}${nextMoment().toString(36)}`
   return createGitWorktree(folder, branch, { isTrusted: false, settings: withoutLargeFiles })
+}
+
+let latest = 0
+/** Several agents may begin in the same one. */
+function nextMoment(): number {
+  latest = Math.max(Date.now(), latest + 1)
+  return latest
 }

@@ -12,6 +12,7 @@ export function speakAcp(options: AcpPeerOptions, note: (method: string, params:
   const heard = new TransformStream<first.AnyMessage, first.AnyMessage>({
     transform(message, controller) {
       if ('method' in message) note(message.method, message.params)
+      else note('answer', message)
       controller.enqueue(message)
     },
   })
@@ -57,6 +58,7 @@ class Session {
       if (word === 'think') await stage.think(about)
       else if (word === 'run') await stage.run(about)
       else if (word === 'watch') await stage.run(about, this.#next.promise)
+      else if (word === 'later') setImmediate(() => void stage.run(about))
       else if (word === 'edit') await stage.edit(path.join(this.cwd, about))
       else if (line === 'ask') await stage.say(JSON.stringify(await stage.ask()))
       else if (line === 'lose') throw new first.RequestError(-32002, 'Session not found')

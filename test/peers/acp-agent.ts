@@ -8,6 +8,7 @@ import { createInterface } from 'node:readline'
  *     think Which file?
  *     run make clean      asks for permission first
  *     watch make dev      the same for a command that runs until another message comes
+ *     later make clean    the same when it has come to rest; stands last
  *     edit notes.txt      appends a line to a file
  *     ask                 the person's favourite colour, and says what they have answered
  *     wait                until another message comes, or the end
@@ -28,7 +29,7 @@ export interface AcpPeerOptions {
   readonly forgetful?: boolean
 }
 
-/** Makes the program in a folder. `received` gives what it was asked by a method or command, whenever it ran. */
+/** Makes the program in a folder. `received` gives what it was asked by a method or command, or told as `answer`. */
 export function makeAcpPeer(folder: string, options: AcpPeerOptions = {}) {
   const [program, log] = [path.join(folder, 'agy'), path.join(folder, 'agy.log')]
   const words = [process.execPath, import.meta.filename, log, JSON.stringify(options)]

@@ -234,6 +234,17 @@ test('waits once more when it would go on too early', async () => {
   expect(Date.now()).toBeGreaterThanOrEqual(resetsAtMs)
 })
 
+test('a test notices that somebody has signed in by hand', async () => {
+  const { delegate } = start({ signIn: 'in a terminal' })
+  const work = () => delegate.runTask({ ...task, prompt: 'Hi.' })
+  for (const _ of [1, 2, 3]) expect(await work()).toMatchObject({ status: 'failed' })
+  expect(await delegate.probe()).toMatchObject({ access: 'refused' })
+  makeAcpPeer(folder, { usage: { groups: [{ name: 'Gemini', buckets: [{ window: '5h' }] }] } })
+  expect(await delegate.probe()).toMatchObject({ access: 'refused' })
+  expect(await delegate.probe({ forceQuotaRefresh: true })).toMatchObject({ access: 'granted' })
+  expect(await work()).toMatchObject({ status: 'completed' })
+})
+
 test('tells how the program stands, and signs the person in', async () => {
   const bucket = { name: 'all', window: '5h', remaining_fraction: 0, reset_time: '2999-01-01T00:00:00Z' }
   const usage = { status: 'SUCCESS', groups: [{ name: 'Gemini', buckets: [bucket] }] }

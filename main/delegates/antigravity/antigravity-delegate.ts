@@ -172,8 +172,12 @@ export class AntigravityDelegateManager implements AntigravitySetup {
   }
 
   async probe({ forceQuotaRefresh = false } = {}): Promise<AntigravityDelegateStatus> {
+    const { access } = this.status.current
     await this.#program.probe(forceQuotaRefresh)
-    return this.status.current
+    const status = this.status.current
+    // What has failed for want of a sign-in may be tried again.
+    if (access === 'refused' && status.access === 'granted') this.#crashes.clear()
+    return status
   }
 
   async installCli(): Promise<AntigravityDelegateStatus> {

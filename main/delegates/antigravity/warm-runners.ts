@@ -62,7 +62,8 @@ export class WarmRunners {
   }
 
   #add(key: string, options: Omit<AcpAgentRunnerOptions, 'onEvent'>): Entry {
-    const runner = new AcpAgentRunner({ ...options, onEvent: (event) => entry.listener?.(event) })
+    const onEvent = (event: AcpAgentRunnerEvent) => (entry.listener ? entry.listener(event) : decline(runner, event))
+    const runner = new AcpAgentRunner({ ...options, onEvent })
     const entry: Entry = { key, runner, isLent: true }
     this.#entries.add(entry)
     return entry
@@ -79,4 +80,10 @@ export class WarmRunners {
     this.#entries.delete(entry)
     await entry.runner.close()
   }
+}
+
+/** A helper of the agent that asks when nobody hears it would wait for ever, and the agent with it. */
+function decline(runner: AcpAgentRunner, event: AcpAgentRunnerEvent): void {
+  if (event.kind === 'permission_requested') runner.replyPermission(event.prompt.requestId, { isApproved: false })
+  if (event.kind === 'question_requested') runner.replyQuestion(event.prompt.requestId, undefined)
 }

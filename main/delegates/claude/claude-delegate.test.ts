@@ -120,6 +120,25 @@ test('what is said to it joins the work, or goes on with it later', async () => 
   ])
 })
 
+test('what is said while it starts comes after the task, in the same conversation', async () => {
+  const started = Promise.withResolvers<void>()
+  const heard: string[] = []
+  const { claude, peer, runTask } = await startClaude(async function* ({ interrupted, prompt, say }) {
+    await started.promise
+    if (interrupted.aborted) return
+    heard.push(prompt)
+    yield* say('Yes.')
+    if (prompt === 'Tidy up') await once(interrupted, 'abort')
+  })
+  const running = runTask()
+  await vi.waitFor(() => expect(peer.asked).toHaveLength(1))
+  const [{ id = '' } = {}] = await claude.subagents.listForConversation('shown')
+  await claude.subagents.sendMessage(id, 'Only the tests')
+  started.resolve()
+  const { agentSessionId } = await running
+  expect([heard, peer.asked.at(-1)?.options.resume]).toEqual([['Tidy up', 'Only the tests'], agentSessionId])
+})
+
 test('a conversation that it has lost begins anew, with the last words', async () => {
   const { peer, runTask } = await startClaude(async function* ({ say }) {
     yield* say('It is in a.ts.')
@@ -128,6 +147,20 @@ test('a conversation that it has lost begins anew, with the last words', async (
   peer.forgetSessions()
   expect(await runTask({ sessionId: subagentId, prompt: 'Mend it' })).toMatchObject({ ok: true, subagentId })
   expect(peer.asked.at(-1)?.prompt).toBe('<prior_session_context>\nIt is in a.ts.\n</prior_session_context>\n\nMend it')
+})
+
+test('it may lose its conversation again and again', async () => {
+  const { claude, last, peer, runTask } = await startClaude(async function* ({ interrupted, prompt, say }) {
+    peer.forgetSessions()
+    yield* say(`${prompt.at(-1)}?`)
+    if (!prompt.endsWith('C')) await once(interrupted, 'abort')
+  })
+  const running = runTask({ prompt: 'A' })
+  for (const [said, next] of ['AB', 'BC']) {
+    await vi.waitFor(() => expect(last('subagent_activity')?.delta).toEqual({ kind: 'reply', text: `${said}?` }))
+    await claude.subagents.sendMessage(last('subagent_update')?.subagent.id ?? '', next ?? '')
+  }
+  expect(await running).toMatchObject({ status: 'completed', reply: 'A?\n\nB?\n\nC?' })
 })
 
 test('it ends with the call that has started it', async () => {

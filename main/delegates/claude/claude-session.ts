@@ -37,7 +37,14 @@ export class ClaudeSession {
   /** Says something into the running work. Claude Code hears it at once, unless that would cost what it does just now. */
   say(text: string): void {
     this.#unsent.push(text)
-    if (!mentionsSkill(text) && !this.#turn?.isCompacting) this.#interrupt()
+    this.#hurry()
+  }
+
+  /** Before it is at work it would forget its prompt, and with that the whole conversation. */
+  #hurry(): void {
+    const { isAtWork, isCompacting, result } = this.#turn ?? {}
+    const isFree = isAtWork && !isCompacting && !result
+    if (isFree && this.#unsent.some((text) => !mentionsSkill(text))) this.#interrupt()
   }
 
   /** Until Claude Code has answered the prompt and all that was said meanwhile. */
@@ -49,21 +56,19 @@ export class ClaudeSession {
     signal.addEventListener('abort', forget, { once: true })
     const { options, sdk } = await prepared
     if (signal.aborted) return { status: 'stopped' }
-    const earlierReply = lastWords(this.run)
-    let mayBeginAnew = true
     let prompt = callLeadingSkill(first)
     for (;;) {
       const turn = new ClaudeTurn(this.#runs, this.run)
       this.#turn = turn
       const resumed = this.id
+      const earlierReply = lastWords(this.run)
       const failure = await this.#ask(prompt, turn, { sdk, options }, signal)
       this.id = turn.sessionId || this.id
       if (signal.aborted) return { status: 'stopped' }
 
       const error = turn.result ? turn.result.error : (failure ?? turn.lacksResult)
       const isLost = error !== undefined && (lostSession.test(error) || !turn.hasBegun)
-      if (resumed && isLost && mayBeginAnew) {
-        mayBeginAnew = false
+      if (resumed && isLost) {
         this.id = ''
         this.#runs.change(this.run, { currentAction: 'Starting fresh Claude session…' })
         prompt = remind(earlierReply, prompt)
@@ -89,7 +94,11 @@ export class ClaudeSession {
     this.#interrupt = interrupt
     try {
       query = sdk.query({ prompt, options: { ...options, abortController, ...(this.id && { resume: this.id }) } })
-      for await (const message of query) await turn.hear(message)
+      for await (const message of query) {
+        const wasAtWork = turn.isAtWork
+        await turn.hear(message)
+        if (turn.isAtWork && !wasAtWork) this.#hurry()
+      }
     } catch (error) {
       return messageOf(error)
     } finally {

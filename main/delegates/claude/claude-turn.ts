@@ -26,6 +26,8 @@ export class ClaudeTurn {
   sessionId = ''
   /** It has said anything at all. */
   hasBegun = false
+  /** It has read its prompt, and remembers it from now on. */
+  isAtWork = false
   /** It makes room in its memory, and would lose that work when interrupted. */
   isCompacting = false
   /** How it ended, in its own words. */
@@ -47,6 +49,7 @@ export class ClaudeTurn {
     const message = recordOf(said) ?? {}
     this.sessionId = trimmedTextOf(message.session_id) ?? this.sessionId
     this.hasBegun ||= Boolean(message.type)
+    this.isAtWork ||= this.hasBegun && message.type !== 'system'
     switch (message.type) {
       case 'system':
         return this.#hearSystem(message)

@@ -221,7 +221,8 @@ export class AntigravityProgram {
     const { at, buckets } = this.#quota
     const hasReset = buckets.some(({ resetsAtMs }) => resetsAtMs !== null && resetsAtMs <= Date.now())
     const isFresh = Date.now() - at < quotaFreshMs && !hasReset
-    if (this.#accessNow === 'refused' || (isFresh && !force)) return
+    // Somebody may have signed in by hand.
+    if (!force && (isFresh || this.#accessNow === 'refused')) return
     const quota = await probeAntigravityQuota(binaryPath, await this.#launch(await this.#resolveEnv()))
     if (quota === 'denied') this.setAccess(true)
     // No answer says nothing, and is asked for again.

@@ -1,7 +1,9 @@
+import { hash } from 'node:crypto'
+import { readFileSync } from 'node:fs'
 import { readFile, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { decode } from '#platform/engine/tools/text-encoding.ts'
-import { replaceFile } from '#platform/engine/tools/text-file.ts'
+import { readText, replaceFile } from '#platform/engine/tools/text-file.ts'
 import { numberOf, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { isInside, realPathOf } from '../../../exec/workspace/paths.ts'
 import { buildUnifiedDiff } from '../../unified-diff.ts'
@@ -13,6 +15,8 @@ export class WorkspaceFiles {
   readonly #cwd: string
   /** Changes that the agent hasn't shown yet, by absolute path. */
   readonly #diffs = new Map<string, string>()
+  /** Of what the agent has last read or written in each file. */
+  readonly #seen = new Map<string, string>()
   /** The folders that it may touch, and whether it may only look. Those of the turn that runs. */
   limits: { readonly folders: readonly string[]; readonly readOnly: boolean }
 
@@ -38,7 +42,9 @@ export class WorkspaceFiles {
     const { file, name, request } = await this.#find('fs/read_text_file', params)
     const { size } = await stat(file)
     if (size > mostBytes) throw new Error(`File exceeds 256 KiB ACP read ceiling (${size} bytes): ${name}`)
-    const text = decode(await readFile(file))
+    const bytes = await readFile(file)
+    this.#seen.set(file, hash('sha256', bytes))
+    const text = decode(bytes)
     if (text.includes('\0')) throw new Error(`Binary file cannot be read via fs/read_text_file: ${name}`)
     const [line, limit] = [numberOf(request.line), numberOf(request.limit)]
     if (line === undefined && limit === undefined) return { content: text }
@@ -48,13 +54,23 @@ export class WorkspaceFiles {
   }
 
   async #write(params: unknown) {
-    const { absolute, file, request } = await this.#find('fs/write_text_file', params)
+    const { absolute, file, name, request } = await this.#find('fs/write_text_file', params)
     if (this.limits.readOnly) throw new Error('This task may only read files.')
     const content = textOf(request.content) ?? ''
     const about = await stat(file).catch(() => undefined)
+    const seen = this.#seen.get(file)
     const isShort = !about || about.size <= mostBytes
-    const before = about && isShort ? decode(await readFile(file)) : null
+    const bytes = about && (isShort || seen) ? await readFile(file) : undefined
+    // A person may have saved it meanwhile. Said once for each change: the agent may look again by itself.
+    if (seen && bytes && seen !== hash('sha256', bytes)) {
+      this.#seen.set(file, hash('sha256', bytes))
+      throw new Error(`${name} has changed since you read it. Read it again, and keep what is new.`)
+    }
+    // The agent has read this sign in the place of bytes that are no letters.
+    if (about && content.includes('\uFFFD')) readText(file)
     replaceFile(file, content)
+    this.#seen.set(file, hash('sha256', readFileSync(file)))
+    const before = bytes ? decode(bytes) : null
     if (isShort) this.#diffs.set(absolute, buildUnifiedDiff(path.relative(this.#cwd, absolute), before, content))
     return {}
   }
