@@ -1,4 +1,5 @@
 import type { SessionHooks } from '#platform/engine/index.ts'
+import { sessionState } from '../base/session-state.ts'
 import type { ProviderCallbacks } from './kit/callbacks.ts'
 
 /** Nobody looks on for longer. */
@@ -7,6 +8,18 @@ const longestWaitMs = 60_000
 const longWaitMs = 4000
 /** Between two looks whether a provider can be reached again, at most. */
 const longestOutageWaitMs = 30_000
+
+/** Of the request that a session tries to send: its newest attempt, and how many of them have found nobody. */
+const outages = sessionState(() => ({ attempt: 0, looks: 0 }))
+
+/** Which attempt it was that the provider has got: to look whether it's there again uses up none. To be asked once for each. */
+export function countAttempt({ attempt, sessionID }: SessionHooks['retry'], hasReached = true): number {
+  const outage = outages.of(sessionID)
+  if (attempt !== outage.attempt + 1) outage.looks = 0
+  outage.attempt = attempt
+  if (!hasReached) outage.looks++
+  return attempt - outage.looks
+}
 
 /** Sends a request again after the usual time, but not before the provider wants it. A person learns how long that is. */
 export function retryLater(
@@ -38,13 +51,15 @@ export const isConnectionLost = (message: string): boolean => /^(?:fetch failed|
 
 /** For a provider who can't be reached: goes on once there is a network again. */
 export function retryWhenReachable(
-  { attempt, sessionID: sessionId }: SessionHooks['retry'],
+  failure: SessionHooks['retry'],
   provider: string,
   { onTurnStatus }: Pick<ProviderCallbacks, 'onTurnStatus'>,
 ): SessionHooks['retry']['decision'] {
+  const { attempt, sessionID: sessionId } = failure
+  const looks = attempt - countAttempt(failure, false)
   // Of a phase with more than three words people would read only "Working".
   onTurnStatus?.({ phase: 'No connection', detail: `${provider} can't be reached. Goes on by itself`, sessionId })
-  return { retry: true, delayMs: Math.min(500 * 2 ** (attempt - 1), longestOutageWaitMs) }
+  return { retry: true, delayMs: Math.min(500 * 2 ** (looks - 1), longestOutageWaitMs) }
 }
 
 function inWords(ms: number): string {

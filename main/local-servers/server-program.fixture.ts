@@ -12,6 +12,7 @@ export function writeServerProgram(
   const script = `#!${process.execPath}
     process.on('uncaughtException', ({ message }) => process.exit(console.error(message) ?? 1))
     const flags = Object.fromEntries(process.argv.slice(2).map((flag, index, all) => [flag, all[index + 1]]))
+    if (!flags['--port']) throw new Error('missing --port')
     const answer = JSON.stringify((${health})(flags, process.env))
     const server = require('node:http').createServer((request, response) => response.end(answer))
     server.listen(flags['--port'], flags['--host'])`

@@ -23,6 +23,7 @@ const FLAGS = {
   'prefix-slots': { type: 'string', default: '4' },
   'auto-prefix-cache': { type: 'boolean' },
   'probe-hw': { type: 'boolean' },
+  'check-model': { type: 'string' },
   // Callers pass these for engines that have kernels of their own, drafting or images.
   kernels: { type: 'string' },
   mtp: { type: 'string' },
@@ -32,9 +33,10 @@ const FLAGS = {
 } as const
 
 /** An unknown flag is an error: who asks for something else must not get a server that runs on. */
-export function readCommandLine(args: string[]): ServerOptions | 'probe-hardware' {
+export function readCommandLine(args: string[]): ServerOptions | 'probe-hardware' | { readonly checkedModel: string } {
   const { values } = parseArgs({ args, options: FLAGS })
   if (values['probe-hw']) return 'probe-hardware'
+  if (values['check-model']) return { checkedModel: values['check-model'] }
   if (!values.model) throw new Error('missing --model with the path of a GGUF file')
   return {
     modelPath: values.model,

@@ -1,18 +1,22 @@
 /** Work that nobody has asked for, and that ends for those who ask. */
 export class IdleWork {
-  readonly #running = new Map<AbortController, Promise<void>>()
+  readonly #running = new Map<AbortController, Promise<unknown>>()
 
   begin(work: (signal: AbortSignal) => Promise<void>): void {
+    this.run(work).catch((error) => console.error(error))
+  }
+
+  /** Gives what comes of it. */
+  run<Result>(work: (signal: AbortSignal) => Promise<Result>): Promise<Result> {
     const stop = new AbortController()
-    const done = work(stop.signal)
-      .catch((error) => console.error(error))
-      .finally(() => void this.#running.delete(stop))
-    this.#running.set(stop, done)
+    const result = work(stop.signal).finally(() => void this.#running.delete(stop))
+    this.#running.set(stop, result)
+    return result
   }
 
   /** Waits until all has ended. */
   async end(): Promise<void> {
     for (const stop of this.#running.keys()) stop.abort()
-    await Promise.all(this.#running.values())
+    await Promise.allSettled(this.#running.values())
   }
 }

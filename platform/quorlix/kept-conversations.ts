@@ -6,6 +6,8 @@ import { roomIn, SavedOpenings, type SavedOpeningsOptions, WORTHWHILE_TOKENS } f
 import { commonBeginning } from './slots.ts'
 
 const KEPT_CONVERSATIONS = 3
+/** A shorter one is soon read again, and would take the place of a long one. */
+const KEPT_TOKENS = 512
 const KEPT_MS = 7 * 24 * 60 * 60_000
 /** Ten thousand tokens can take 1 GB, so less than 10 GB free are left alone, but for what is small. */
 const NEEDED_ROOM_BYTES = 1e9
@@ -42,7 +44,7 @@ export class KeptConversations {
     return kept
   }
 
-  /** Asked with each question, so that whoever comes next gets a folder of their own. Gives the folder of who asks. */
+  /** Asked before anything is read, so that whoever comes next gets a folder of their own. Gives the folder of who asks. */
   async noticeLeaving(): Promise<SavedOpenings | null> {
     if (!(await this.#isThere())) {
       this.#held.clear()
@@ -57,6 +59,11 @@ export class KeptConversations {
    */
   hold(slot: LlamaContextSequence, next: () => Token[], messages: Messages, folder: SavedOpenings | null): void {
     if (folder === this.#saved) this.#held.set(slot, { next, end: pairsOf(messages).at(-1) })
+  }
+
+  /** Somebody may go on with what is in this slot. */
+  isIn(slot: LlamaContextSequence): boolean {
+    return this.#held.has(slot)
   }
 
   /** Before a slot gets another prompt. A conversation that goes on in it, even shortened, needs its old state no more. */
@@ -97,7 +104,7 @@ export class KeptConversations {
     if (slot.needsCheckpoints) await slot.adaptStateToTokens(next, false)
     const shared = commonBeginning(slot, next)
     const elsewhere = (await this.#openings?.lengthOf(next)) ?? 0
-    if (shared - elsewhere < WORTHWHILE_TOKENS) return
+    if (shared - elsewhere < KEPT_TOKENS) return
     if (await this.#hasSpace(slot.context.stateSize)) await this.#saved?.save(slot, shared)
   }
 

@@ -1,6 +1,13 @@
 import { basename } from 'node:path'
 import { setTimeout } from 'node:timers/promises'
-import { getLlama, type Llama, LlamaLogLevel, type LlamaModel, NoBinaryFoundError } from 'node-llama-cpp'
+import {
+  getLlama,
+  type Llama,
+  LlamaLogLevel,
+  type LlamaModel,
+  type LlamaModelOptions,
+  NoBinaryFoundError,
+} from 'node-llama-cpp'
 
 /** Only prebuilt libraries: a server that starts must neither compile nor download. */
 export async function openLlama(): Promise<Llama> {
@@ -12,13 +19,19 @@ export async function openLlama(): Promise<Llama> {
   }
 }
 
+/** Fails as a start with this model would, but doesn't read its weights. */
+export async function checkModel(path: string): Promise<void> {
+  const model = await loadModel(path, { vocabOnly: true })
+  await model.dispose()
+}
+
 /** Fails with a sentence that says what is wrong with the file. */
-export async function loadModel(path: string, onProgress: (share: number) => void): Promise<LlamaModel> {
+export async function loadModel(path: string, options: Omit<LlamaModelOptions, 'modelPath'>): Promise<LlamaModel> {
   const llama = await openLlama()
   const complaints: string[] = []
   llama.logger = (_, message) => void complaints.push(message.trim())
   try {
-    return await llama.loadModel({ modelPath: path, onLoadProgress: onProgress })
+    return await llama.loadModel({ ...options, modelPath: path })
   } catch (error) {
     const { message, code } = error as NodeJS.ErrnoException
     if (code) throw new Error(`failed to open ${path}: ${message}`)

@@ -9,6 +9,7 @@ import { ChatTemplate, templateOf } from './chat-template.ts'
 import type { ServerOptions } from './command-line.ts'
 import { IdleWork } from './idle-work.ts'
 import { loadModel } from './llama.ts'
+import { PlainWords, piecesOf } from './plain-words.ts'
 import { PromptReader } from './prompt-reader.ts'
 import { samplingFor, type UsualSampling, usualSampling } from './sampling.ts'
 import { commonBeginning, Slots } from './slots.ts'
@@ -81,18 +82,23 @@ export class LocalModel {
   contextSize: number
   adapters: readonly Adapter[] = []
   readonly #model: LlamaModel
+  readonly #file: FileLook
   readonly #options: ServerOptions
   readonly #usual: UsualSampling
+  readonly #words: PlainWords
   readonly #readingAhead = new IdleWork()
+  readonly #prewarms = new IdleWork()
   readonly #ending = new AbortController()
   #context: LlamaContext | undefined
   #slots = Promise.resolve(new Slots([]))
   #reader = new PromptReader(null, null)
 
-  private constructor(model: LlamaModel, template: ChatTemplate, options: ServerOptions) {
+  private constructor(model: LlamaModel, file: FileLook, template: ChatTemplate, options: ServerOptions) {
     this.#model = model
+    this.#file = file
     this.#options = options
     this.#usual = usualSampling(model.fileInfo.metadata.general)
+    this.#words = new PlainWords(marksOf(model))
     this.name = basename(options.modelPath)
     this.template = template
     this.contextSize = options.contextSize
@@ -100,13 +106,14 @@ export class LocalModel {
   }
 
   static async open(options: ServerOptions, onProgress: (share: number) => void): Promise<LocalModel> {
-    const model = await loadModel(options.modelPath, onProgress)
+    const file = await lookAt(options.modelPath)
+    const model = await loadModel(options.modelPath, { onLoadProgress: onProgress })
     const { bosString, eosString } = model.tokens
     const tokens = { bos_token: bosString ?? '', eos_token: eosString ?? '' }
     const template = options.chatTemplatePath
       ? new ChatTemplate(await readFile(options.chatTemplatePath, 'utf8'), tokens)
       : templateOf(model.fileInfo.metadata.tokenizer, tokens)
-    const local = new LocalModel(model, template, options)
+    const local = new LocalModel(model, file, template, options)
     await local.useAdapters(options.loraPath ? [{ path: options.loraPath, scale: 1 }] : [])
     // Until now its complaints were left to the one error that would have ended the start.
     model.llama.logger = (_, message) => console.error(`llama: ${message.trim()}`)
@@ -129,7 +136,7 @@ export class LocalModel {
   /** Adapters belong to a whole context, so a change costs all evaluated tokens. */
   async useAdapters(adapters: readonly Adapter[]): Promise<void> {
     if (adapters.length > 0) await this.#tryAdapters(adapters)
-    await this.#readingAhead.end()
+    await Promise.all([this.#readingAhead.end(), this.#prewarms.end()])
     const slots = await this.#slots
     if (!slots.areIdle) throw new RequestError(409, 'The model is answering. Change its adapters when it has finished.')
     this.#slots = this.#openContext(adapters)
@@ -145,7 +152,7 @@ export class LocalModel {
   }
 
   prompt(conversation: Conversation): Prompt {
-    const text = this.template.render(conversation)
+    const text = this.template.render(this.#words.cut(conversation))
     const tokens = this.#tokenize(text)
     if (tokens.length <= this.contextSize - ANSWER_TOKENS) return { text, tokens }
     const count = (tokens: number) => tokens.toLocaleString('en')
@@ -272,14 +279,21 @@ export class LocalModel {
     const slots = await this.#slots
     if (slots.holds(tokens)) return true
     if (tokens.length >= this.contextSize) return false
-    const { openings } = this.#reader
-    const slot = slots.takeUnspoilt(tokens)
+    const { conversations, openings } = this.#reader
+    await conversations?.noticeLeaving()
+    const takeSlot = () => slots.takeUnspoilt(tokens, (slot) => conversations?.isIn(slot) ?? true)
+    // The person may have gone on to another project while the former one was read.
+    const slot = takeSlot() ?? (await this.#prewarms.end().then(takeSlot))
     if (!slot) return (await openings?.lengthOf(tokens)) === tokens.length
+    return this.#prewarms.run((stop) => this.#readOpening(slots, slot, tokens, AbortSignal.any([signal, stop])))
+  }
+
+  async #readOpening(slots: Slots, slot: LlamaContextSequence, tokens: Token[], signal: AbortSignal): Promise<boolean> {
     try {
       for await (const done of this.#reader.read(slot, tokens, { piece: this.#pieceTokens })) {
         if (done < tokens.length && (signal.aborted || slots.isSomeoneWaiting)) return false
       }
-      await openings?.save(slot)
+      await this.#reader.openings?.save(slot)
       return true
     } finally {
       slots.release(slot)
@@ -297,6 +311,8 @@ export class LocalModel {
   }
 
   async #openContext(adapters: readonly Adapter[]): Promise<Slots> {
+    const look = () => Promise.all([this.#options.modelPath, ...adapters.map(({ path }) => path)].map(lookAt))
+    const before = await look()
     await this.#context?.dispose()
     const context = await this.#model.createContext({
       contextSize: { max: this.contextSize },
@@ -307,20 +323,13 @@ export class LocalModel {
     this.#context = context
     this.contextSize = context.contextSize
     this.adapters = adapters
-    this.#reader = await this.#openReader()
+    this.#reader = await this.#openReader([this.#file, before, await look()])
     return new Slots(
       Array.from({ length: this.slotCount }, () => context.getSequence({ checkpoints: { max: CHECKPOINTS } })),
     )
   }
 
-  async #openReader(): Promise<PromptReader> {
-    const paths = [this.#options.modelPath, ...this.adapters.map(({ path }) => path)]
-    const files = await Promise.all(
-      paths.map(async (path) => {
-        const { size, mtimeMs } = await stat(path)
-        return [path, size, mtimeMs]
-      }),
-    )
+  async #openReader(files: unknown): Promise<PromptReader> {
     const scales = this.adapters.map(({ scale }) => scale)
     const engine = [files, scales, this.engine, this.engineBuild, this.slotCount]
     return PromptReader.open(process.env.QWEN4_PREFIX_CACHE_DIR, this.#options.savedOpenings, engine)
@@ -341,7 +350,7 @@ export class LocalModel {
   /** How prompts of this conversation begin, whatever the person says next. */
   #opening(conversation: Conversation): Token[] {
     // The last token may yet join with the beginning of the user's text.
-    return this.#tokenize(this.template.renderOpening(conversation)).slice(0, -1)
+    return this.#tokenize(this.template.renderOpening(this.#words.cut(conversation))).slice(0, -1)
   }
 
   /** How much of a prompt other conversations may share: instructions and tools. None if less than that is to be read. */
@@ -355,9 +364,30 @@ export class LocalModel {
 
   #tokenize(text: string): Token[] {
     const { bos, shouldPrependBosToken } = this.#model.tokens
-    const tokens = this.#model.tokenize(text, true)
+    const read = (piece: string) => this.#model.tokenize(piece, true)
+    const [first = '', ...others] = piecesOf(text)
+    // Some models begin each text with a space, but not what follows a line break.
+    const breakLength = read('\n').length
+    const tokens = [read(first), ...others.map((piece) => read(`\n${piece}`).slice(breakLength))].flat()
     return shouldPrependBosToken && bos !== null && tokens[0] !== bos ? [bos, ...tokens] : tokens
   }
+}
+
+/** Tokens that are no text, as their names would stand in one. */
+const marksOf = (model: LlamaModel): string[] =>
+  [...model.iterateAllTokens()]
+    .filter((token) => model.getTokenAttributes(token).control)
+    .map((token) => model.detokenize([token], true).trim())
+
+type FileLook = readonly unknown[]
+
+/**
+ * Tells a file from others that have its name. Another one may take its place while it is loaded, so what depends on it
+ * needs a look before and one after.
+ */
+async function lookAt(path: string): Promise<FileLook> {
+  const found = await stat(path).catch(() => null) // whoever loads it says what is wrong
+  return [path, found?.size, found?.mtimeMs]
 }
 
 const lora = (adapters: readonly Adapter[]) => ({

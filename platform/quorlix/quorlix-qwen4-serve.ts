@@ -18,6 +18,11 @@ try {
     console.log(JSON.stringify(await hardware()))
     process.exit()
   }
+  if ('checkedModel' in options) {
+    const { checkModel } = await import('./llama.ts')
+    await checkModel(options.checkedModel)
+    process.exit()
+  }
   await serve(options)
 } catch (error) {
   const reason = isIncomplete(error) ? MISSING_PACKAGES : (error as Error).message

@@ -44,12 +44,13 @@ export class Slots {
     return slot ? this.#remove(slot) : this.#wait(signal)
   }
 
-  /** For work that nobody waits for: takes a free slot only when all its tokens belong to this text. */
-  takeUnspoilt(tokens: Token[]): LlamaContextSequence | undefined {
-    const slot = this.#free
-      .filter((slot) => commonBeginning(slot, tokens) === slot.nextTokenIndex)
-      .sort((a, b) => b.nextTokenIndex - a.nextTokenIndex)[0]
-    return slot && this.#remove(slot)
+  /** For work that nobody waits for: takes a free slot only when nobody needs what this text would cost it. */
+  takeUnspoilt(tokens: Token[], isNeeded: (slot: LlamaContextSequence) => boolean): LlamaContextSequence | undefined {
+    const [spare] = this.#free
+      .map((slot) => ({ slot, common: commonBeginning(slot, tokens) }))
+      .filter(({ slot, common }) => common === slot.nextTokenIndex || !isNeeded(slot))
+      .sort((a, b) => b.common - a.common)
+    return spare && this.#remove(spare.slot)
   }
 
   holds(tokens: Token[]): boolean {

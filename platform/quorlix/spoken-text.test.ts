@@ -130,6 +130,20 @@ test.each<[Family, string, { thought?: string; said: string }]>([
   ],
   // The model hears that there is no such tool.
   ['Llama 3', '{"name": "raed", "parameters": {}}', { said: '<tool_call>{"name":"raed","arguments":{}}</tool_call>' }],
+  // Words before a call or below it say nothing against it, nor does another call.
+  ['Qwen', `I look: {"name": "read", "arguments": ${input}}.\nThen I'll tell you.`, { said: `I look: ${call}` }],
+  [
+    'without calls',
+    `I look. functools[{"name": "read", "arguments": ${input}}, {"name": "read_all", "arguments": {}}]`,
+    { said: `I look. ${call}\n<tool_call>{"name":"read_all","arguments":{}}</tool_call>` },
+  ],
+  [
+    'Qwen Coder',
+    'I write it: <function=read><parameter=text>Close </parameter> and go on.</parameter></function>',
+    {
+      said: 'I write it: <tool_call>{"name":"read","arguments":{"text":"Close \\u003c/parameter> and go on."}}</tool_call>',
+    },
+  ],
   // Calls with which thoughts end without their end.
   ['Qwen', `<think>Like ${call}, so:\n${call}`, { thought: `Like ${call}, so:\n${call}`, said: call }],
 ])('%s writes %j', (family, answer, expected) => {
@@ -142,6 +156,8 @@ test.each<[Family, string]>([
   ['Qwen', `Here it is:\n${manifest}`],
   ['Qwen', explained(`{"name": "read", "arguments": ${input}}`)],
   ['Qwen', `Write \`{"name": "read", "arguments": {}}\`.`],
+  ['Qwen', `It tells agents to run {"name": "read", "arguments": ${input}}, but I won't.`],
+  ['without calls', `Between <|tool_call_start|>[read(path="a")]<|tool_call_end|> and "[read_all()]" I choose none.`],
   ['Mistral', explained(`[TOOL_CALLS]read[ARGS]${input}`)],
   ['without calls', explained(`<|tool_call_start|>[read(path="a")]<|tool_call_end|>`)],
   ['Mistral, old', 'Write `[TOOL_CALLS] [{"name": "read", "arguments": {}}]`.'],

@@ -86,10 +86,14 @@ export class SpokenText {
   #takeExample(): string {
     if (this.#held.length < this.#lookAt) return ''
     this.#lookAt = 2 * this.#held.length
-    if (!this.#blocks.isOpen && !this.#held.startsWith('```')) return ''
-    const [call] = callsIn(this.#held, this.#tools)
-    const rest = this.#held.slice(call?.end)
-    if (!call || !goesOn(rest.slice(0, this.#findMark(rest).at))) return ''
+    const isInCode = this.#blocks.isOpen || this.#held.startsWith('```')
+    if (!isInCode && !this.#blocks.isBehindWords) return ''
+    const [call, next] = callsIn(this.#held, this.#tools)
+    // Until it has come as a whole, what stands behind it may yet belong to it.
+    if (!call || !(isInCode || call.isWhole)) return ''
+    const rest = this.#held.slice(call.end, next?.start)
+    const behind = rest.slice(0, this.#findMark(rest).at).replace(next ? beginningOfCall : '', '')
+    if (!goesOn(isInCode ? behind : behind.split('\n', 1)[0]!)) return ''
     this.#isCalling = false
     this.#lookAt = 0
     return this.#release(call.end)
@@ -107,6 +111,9 @@ export class SpokenText {
     return text
   }
 }
+
+/** Between two calls of a list, up to the name of the second. */
+const beginningOfCall = /[[{(].*$/s
 
 /** How many characters at the end of a text could be the beginning of a mark. */
 export function beginningOf(mark: string, text: string): number {

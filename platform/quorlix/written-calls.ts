@@ -9,11 +9,13 @@ export interface WrittenCall {
   readonly isTagged: boolean
   /** False when the text ended within the arguments. In an answer that was cut off this is no call. */
   readonly isWhole: boolean
+  /** Where its name begins in the text. */
+  readonly start: number
   /** Where the call's own words end in the text. Marks may follow. */
   readonly end: number
 }
 
-type Input = Omit<WrittenCall, 'name'>
+type Input = Omit<WrittenCall, 'name' | 'start'>
 
 /**
  * Each of the names with an object behind it. Other names count only where nothing else can be meant, since the model has
@@ -29,7 +31,7 @@ export function callsIn(text: string, names: readonly string[]): WrittenCall[] {
   for (let found = anyName.exec(text); found; found = anyName.exec(text)) {
     const input = readInput(text, found.index, anyName.lastIndex)
     if (!input) continue
-    calls.push({ name: found[0], ...input })
+    calls.push({ name: found[0], start: found.index, ...input })
     anyName.lastIndex = Math.max(input.end, anyName.lastIndex)
   }
   return calls

@@ -2,40 +2,54 @@ import { Effect } from 'effect'
 import type { EngineApi, EngineError, EngineSessionMessage } from '#platform/engine/index.ts'
 import { cloudProviderId, defaultCloudModelId } from '#shared/models/cloud-models.ts'
 import { type EngineModelRef, toEngineModelRef } from '#shared/models/engine-model-ref.ts'
-import { ERGO_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
+import { ERGO_MODEL_OPTION_ID, isErgoRemoteModelId, isQwen4ModelId } from '#shared/models/model-ids.ts'
 import { messageOf } from '#shared/text/message-of.ts'
 import { modelIsAway } from '#shared/text/turn-refusals.ts'
 import { reportFailure } from '../background.ts'
 import type { EngineHostContext } from '../context.ts'
 import { AgentTurnError } from '../errors.ts'
-import type { LocalServerHooks, TavikUnavailableFallback } from '../options.ts'
+import type { TavikUnavailableFallback } from '../options.ts'
 import { resolveConversationForSession, sessionOf } from '../sessions.ts'
 import { emitTurnStatus } from './active-turn.ts'
 
 /**
- * Makes sure that somebody answers a turn of Agent Tavik: the computer that the person has chosen, and no other when that
- * one isn't there; else the server on this one, started if need be, else whoever can step in. Fails with what the local
- * server said when nobody can, and when a model here has been told something: that goes to no other by itself.
+ * Sees to it, before a turn begins, that somebody answers it. A server on this computer is started if need be, one that the
+ * person has named is asked: only then it's known which model answers, how much that holds, and whether it can use tools.
  */
-export const ensureTavikInferenceRoute = Effect.fnUntraced(function* (
+export const ensureInferenceRoute = Effect.fnUntraced(function* (
   ctx: EngineHostContext,
   engine: EngineApi,
   sessionId: string,
   model: EngineModelRef,
 ): Effect.fn.Return<void, AgentTurnError | EngineError> {
   const { agentTavik, quorlix } = ctx.options
-  const startServer = agentTavik?.ensureQwen4ServerBaseUrl ?? quorlix?.ensureQwen4ServerBaseUrl
-  if (model.providerID !== 'agent-tavik' || !startServer) return
+  const startQwen4 = agentTavik?.ensureQwen4ServerBaseUrl ?? quorlix?.ensureQwen4ServerBaseUrl
+  if (model.providerID === 'agent-tavik' && startQwen4) return yield* findTavik(ctx, engine, sessionId, startQwen4)
+  if (model.providerID !== 'quorlix') return
+  // The request asks again, and says what's wrong.
+  if (isQwen4ModelId(model.id) && startQwen4) yield* errorOf(ctx, sessionId, startQwen4)
+  if (isErgoRemoteModelId(model.id)) yield* asked('ergo-server', async () => quorlix?.askErgoServer?.())
+})
+
+/**
+ * Agent Tavik thinks on the computer that the person has chosen, and on no other when that one isn't there; else on this
+ * one, else whoever can steps in. Fails with what the local server said when nobody can, and when a model here has been told
+ * something: that goes to no other by itself.
+ */
+const findTavik = Effect.fnUntraced(function* (
+  ctx: EngineHostContext,
+  engine: EngineApi,
+  sessionId: string,
+  startServer: (sessionId: string) => Promise<string>,
+): Effect.fn.Return<void, AgentTurnError | EngineError> {
+  const { agentTavik } = ctx.options
   const route = yield* Effect.tryPromise({
     try: async () => agentTavik?.resolveInferenceRoute?.(resolveConversationForSession(ctx, sessionId)),
     catch: (error) => new AgentTurnError({ sessionId, message: messageOf(error) }),
   })
   if (route && route.kind !== 'local') return
 
-  const localError = yield* Effect.tryPromise({ try: () => startServer(sessionId), catch: messageOf }).pipe(
-    Effect.match({ onSuccess: () => null, onFailure: (message) => message }),
-    Effect.raceFirst(reportStartup(ctx, sessionId, quorlix)),
-  )
+  const localError = yield* errorOf(ctx, sessionId, startServer)
   if (localError === null) return
 
   if ((yield* engine.sessions.context({ sessionID: sessionId })).some(isOfOwnModel)) {
@@ -59,13 +73,19 @@ const ergo = toEngineModelRef(ERGO_MODEL_OPTION_ID)
 const isOfOwnModel = (message: EngineSessionMessage): boolean =>
   message.type === 'assistant' && ownProviders.includes(message.model.providerID) && message.model.id !== ergo.id
 
+/** Why a server can't be reached, null if it can. The person reads how far it is: a large model loads for minutes. */
+const errorOf = (ctx: EngineHostContext, sessionId: string, reach: (sessionId: string) => Promise<unknown>) =>
+  Effect.tryPromise({ try: () => reach(sessionId), catch: messageOf }).pipe(
+    Effect.match({ onSuccess: () => null, onFailure: (message) => message }),
+    Effect.raceFirst(reportStartup(ctx, sessionId)),
+  )
+
 const startupPollMs = 120
 
-/** Tells how far the server is, for as long as it takes: a large model loads for minutes. */
-const reportStartup = (ctx: EngineHostContext, sessionId: string, servers?: LocalServerHooks): Effect.Effect<never> => {
+const reportStartup = (ctx: EngineHostContext, sessionId: string): Effect.Effect<never> => {
   let told = ''
   const tell = Effect.sync(() => {
-    const status = servers?.getQwen4StartupStatus?.()
+    const status = ctx.options.quorlix?.getQwen4StartupStatus?.()
     const news = JSON.stringify(status)
     if (status && news !== told) emitTurnStatus(ctx, { ...status, sessionId })
     told = news

@@ -77,7 +77,7 @@ test('a turn goes on by itself when the network comes back, if the service has a
   const onTurnStatus = vi.fn()
   const provider = SubqProvider({ getApiKey: () => 'mine', getBaseUrl, onTurnStatus })
   run = await startTestEngine({
-    answers: [[{ call: 'glob', input: { pattern: '*' } }], ['Half', { end: 'lost' }], ['Hello.']],
+    answers: [[{ call: 'glob', input: { pattern: '*' } }], ['Half', { end: 'lost' }], { status: 503 }, ['Hello.']],
     apiKey: 'mine',
     config: { model: 'subq/subq-savant-1.4' },
     plugin: provider.effect,
@@ -86,7 +86,7 @@ test('a turn goes on by itself when the network comes back, if the service has a
   expect((await run.event('session.execution.failed')).error.message).toMatch('ECONNREFUSED')
   await run.ask('Hi')
   await run.event('session.execution.succeeded')
-  expect(asked).toBe(6)
+  expect(asked).toBe(7)
   expect(onTurnStatus).toHaveBeenCalledWith(expect.objectContaining({ phase: 'No connection' }))
 })
 

@@ -7,7 +7,7 @@ import { handleRequests } from '../kit/hooks.ts'
 import { buildProviderInfo } from '../kit/provider-records.ts'
 import { createTrackedFetch } from '../kit/tracked-fetch.ts'
 import { buildUpstreamHeaders, type UpstreamHeaders } from '../kit/upstream-headers.ts'
-import { isConnectionLost, isUnreachable, retryLater, retryWhenReachable } from '../retry-later.ts'
+import { countAttempt, isConnectionLost, isUnreachable, retryLater, retryWhenReachable } from '../retry-later.ts'
 
 export interface OwnKeyOptions extends Pick<ProviderCallbacks, 'onTelemetry' | 'onTurnStatus'> {
   /** Asked for every request. */
@@ -71,10 +71,11 @@ export function ownKeyProvider(service: OwnKeyService, options: OwnKeyOptions): 
       failure.decision = retryWhenReachable(failure, name, options)
       return
     }
+    const attempt = countAttempt(failure)
     const isLost = hasAnswered && isConnectionLost(message)
     // Nothing is left to spend, and waiting brings none.
     const isSpent = `${message} ${response?.body}`.includes('insufficient_quota')
-    const waitMs = isSpent ? undefined : (isLost ? waitsWhenLostMs : waitsMs[status])?.[failure.attempt - 1]
+    const waitMs = isSpent ? undefined : (isLost ? waitsWhenLostMs : waitsMs[status])?.[attempt - 1]
     failure.decision = waitMs ? retryLater(failure, waitMs, options) : { retry: false, delayMs: 0 }
   }
 

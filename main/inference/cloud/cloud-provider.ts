@@ -4,7 +4,7 @@ import { cloudModelCatalog, cloudProviderId, defaultCloudModelId } from '#shared
 import type { ProviderCallbacks } from '../kit/callbacks.ts'
 import { handleRequests } from '../kit/hooks.ts'
 import { buildProviderInfo } from '../kit/provider-records.ts'
-import { isUnreachable, retryLater, retryWhenReachable } from '../retry-later.ts'
+import { countAttempt, isConnectionLost, isUnreachable, retryLater, retryWhenReachable } from '../retry-later.ts'
 import { type CloudRequestOptions, CloudRequests } from './cloud-requests.ts'
 import { resolveCloudInferenceUrl } from './inference-url.ts'
 import { isTransientProviderFailure } from './transient-failure.ts'
@@ -68,14 +68,18 @@ const accountStatuses: readonly (number | undefined)[] = [401, 402, 403]
 
 /** What isn't decided here is left to the engine. */
 function decideRetry(failure: SessionHooks['retry'], options: CloudProviderOptions): void {
-  const { attempt, error } = failure
+  const { error } = failure
   if (isUnreachable(error.message)) {
     failure.decision = retryWhenReachable(failure, 'The cloud', options)
     return
   }
+  const attempt = countAttempt(failure)
   if (accountStatuses.includes(error.status) || attempt > mostAttempts) {
     failure.decision = { retry: false, delayMs: 0 }
-  } else if (isTransientProviderFailure(error.status, `${error.message}\n${error.response?.body ?? ''}`)) {
+  } else if (
+    isConnectionLost(error.message) ||
+    isTransientProviderFailure(error.status, `${error.message}\n${error.response?.body ?? ''}`)
+  ) {
     failure.decision = retryLater(failure, 500 * 2 ** (attempt - 1), options)
   }
 }

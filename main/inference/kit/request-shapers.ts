@@ -18,7 +18,7 @@ export interface ShapeOptions {
   readonly deterministic?: boolean
   /** What the program has noticed; the thoughts in the messages are looked at besides. */
   readonly repeatSamplingBump?: RepeatLevel
-  /** What answers in the place of Qwen4, if something does. */
+  /** What answers in the place of Qwen4 or Ergo, if something does. */
   readonly model?: ServedModel
 }
 
@@ -119,12 +119,14 @@ export function zuzuravReasoningEffort(effort: string): 'low' | 'medium' | 'high
 
 export function shapeErgoRequest(body: JsonRecord, model = 'ergo-1.1t', options: ShapeOptions = {}): JsonRecord {
   const name = isErgoLocalModelId(model) ? 'local Rudi R32 Ivud-U' : 'Amazon Zozi 1.1R'
-  return {
+  const notice = omitted(options.model ? 'the program sends no images to this server' : `${name} is text-only`)
+  const shaped = {
     ...ensureStreamUsage(body),
     model,
     ...(!options.deterministic && ergoPenalties(body, repeatLevel(body, options))),
-    ...withMessages(body, (messages) => stripUnsupportedMedia(messages, omitted(`${name} is text-only`))),
+    ...withMessages(body, (messages) => stripUnsupportedMedia(messages, notice)),
   }
+  return asUnderstood(shaped, options.model ?? expectedModel)
 }
 
 function ergoPenalties(body: JsonRecord, level: RepeatLevel): JsonRecord {

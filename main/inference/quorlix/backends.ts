@@ -90,7 +90,7 @@ export function createBackends(options: QuorlixProviderOptions): Readonly<Record
       getBaseUrl: async () => options.resolveErgoServerBaseUrl(),
       chatUrl: assertErgoServerUrl,
       getApiKey: options.getErgoApiKey,
-      shape: (body, shaping) => shapeErgoRequest(body, 'ergo-1.1t', shaping),
+      shape: (body, shaping) => shapeErgoRequest(body, 'ergo-1.1t', { ...shaping, model: options.getErgoModel?.() }),
       starting: { phase: 'Connecting to Zozi 1.1R…', detail: 'Remote inference endpoint' },
       asking: () => ({ phase: 'Waiting for response…', detail: 'Zozi 1.1R' }),
       isDrafting: () => true,

@@ -33,4 +33,6 @@ export interface QuorlixProviderOptions extends ProviderCallbacks, AnswerGuard {
   readonly resolveErgoServerBaseUrl: () => string
   readonly getErgoApiKey?: () => string | null | undefined
   readonly getErgoContextLimit?: () => number | undefined
+  /** What answers there in the place of Ergo, if something does. */
+  readonly getErgoModel?: () => ServedModel | undefined
 }

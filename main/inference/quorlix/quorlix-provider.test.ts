@@ -1,7 +1,9 @@
 import { Effect } from 'effect'
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { startTestEngine } from '#platform/engine/test-engine.ts'
 import type { ChatModelOptions } from '#test/peers/chat-model.ts'
+import { makes, startForeignServer } from '#test/peers/foreign-servers.ts'
+import { probeErgoEndpoint } from '../status/ergo-status.ts'
 import type { QuorlixProviderOptions } from './options.ts'
 import { QuorlixLocalProvider } from './quorlix-provider.ts'
 import { assertErgoServerUrl, assertQuorlixLoopbackUrl, ergoHealthUrl } from './server-urls.ts'
@@ -86,6 +88,20 @@ test('only the answer of a turn tells how it comes along', async () => {
   isAside = true
   await ask('What is that?')
   expect(model.requests.map(({ headers }) => headers['x-vantrel-aside'])).toEqual([undefined, '1', '1'])
+})
+
+test.each(makes)('a server that the person has named is asked for its own model: %s', async (make) => {
+  const server = await startForeignServer(make)
+  onTestFinished(server.close)
+  const { maxCtx, reachable, served } = await probeErgoEndpoint(server.url, null)
+  expect(reachable).toBe(true)
+  const { ask, events } = await start('ergo-1.1t', [], {
+    resolveErgoServerBaseUrl: () => server.url,
+    getErgoContextLimit: () => maxCtx ?? undefined,
+    getErgoModel: () => served,
+  })
+  await ask('Hi')
+  expect(events.at(-1)?.type).toBe('session.execution.succeeded')
 })
 
 test('without an Ergo server nothing is sent', async () => {

@@ -1,7 +1,8 @@
 import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { startChatModelPeer } from '#test/peers/chat-model.ts'
 import { probeErgoEndpoint } from './ergo-status.ts'
 import { probeFireworksEndpoint } from './fireworks-status.ts'
 import { probeSubqEndpoint } from './subq-status.ts'
@@ -29,9 +30,26 @@ test('an Ergo server', async () => {
   expect(await probeErgoEndpoint(await serve('fine'), 'mine')).toMatchObject({ reachable: true, model: 'ergo-1.1t' })
 
   const listed = await serve({ data: [{ id: 'llama3' }] }, 200, 'models')
-  expect(await probeErgoEndpoint(listed, 'mine')).toMatchObject({ reachable: true, model: 'llama3' })
-  const refused = { reachable: false, error: 'The server refuses the API key (HTTP 403).' }
-  expect(await probeErgoEndpoint(listed, 'other')).toMatchObject(refused)
+  const connected = await probeErgoEndpoint(listed, 'mine')
+  expect(connected).toMatchObject({ reachable: true, model: 'llama3' })
+  const refused = { reachable: false, error: 'The server refuses the API key (HTTP 403).', served: connected.served }
+  expect(await probeErgoEndpoint(listed, 'other', connected)).toMatchObject(refused)
+
+  // Some tell everybody how they are, and their models only with the key.
+  const routes = { 'GET /health': {}, 'GET /v1/models': () => ({ status: 401, body: {} }) }
+  const open = await startChatModelPeer({ routes })
+  onTestFinished(open.close)
+  const locked = { reachable: false, error: 'The server refuses the API key (HTTP 401).' }
+  expect(await probeErgoEndpoint(open.url, 'other')).toMatchObject(locked)
+
+  // LiteLLM would ask all its models how they are.
+  const list = { data: [{ id: 'gpt-5' }] }
+  const costly = vi.fn(() => ({ status: 500, body: {} }))
+  const alive = { 'GET /health/liveliness': '"I\'m alive!"', 'GET /health': costly, 'GET /v1/models': list }
+  const proxy = await startChatModelPeer({ routes: alive })
+  onTestFinished(proxy.close)
+  expect(await probeErgoEndpoint(proxy.url, 'mine')).toMatchObject({ reachable: true, model: 'gpt-5' })
+  expect(costly).not.toHaveBeenCalled()
 
   const url = await serve({}, 500)
   const error = `HTTP 500 from ${url}/health`

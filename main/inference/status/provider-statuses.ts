@@ -1,5 +1,5 @@
 import type { DesktopPrefs } from '#shared/contracts/prefs.ts'
-import type { ErgoStatus, FireworksStatus, SubqStatus } from '#shared/contracts/status.ts'
+import type { FireworksStatus, SubqStatus } from '#shared/contracts/status.ts'
 import { readDesktopEnvConfig } from '../../base/env/provider-env.ts'
 import type { SecretSlot } from '../../base/settings/secret-slot.ts'
 import {
@@ -9,20 +9,20 @@ import {
   resolveFireworksApiKey,
   resolveSubqApiKey,
 } from '../provider-keys.ts'
-import { makeDefaultErgoEndpointStatus, probeErgoEndpoint } from './ergo-status.ts'
+import { type ErgoServer, makeDefaultErgoEndpointStatus, probeErgoEndpoint } from './ergo-status.ts'
 import { makeDefaultFireworksEndpointStatus, probeFireworksEndpoint } from './fireworks-status.ts'
 import { makeDefaultSubqEndpointStatus, probeSubqEndpoint } from './subq-status.ts'
 
 /** How a provider stood when it was last asked. */
 export interface WatchedStatus<Status> {
   readonly current: Status
-  /** Asks it now. */
+  /** Asks it now. Who has asked before gets the answer to the latest question, too. */
   refresh(): Promise<Status>
 }
 
 /** The providers that a person uses with a server or a key of their own. */
 export interface ProviderStatuses {
-  readonly ergo: WatchedStatus<ErgoStatus>
+  readonly ergo: WatchedStatus<ErgoServer>
   readonly subq: WatchedStatus<SubqStatus>
   readonly fireworks: WatchedStatus<FireworksStatus>
 }
@@ -39,9 +39,9 @@ export function watchProviders({ getPrefs, secret }: ProviderSettings): Provider
   const subqUrl = () => readDesktopEnvConfig().subqBaseUrl
   const fireworksKey = () => resolveFireworksApiKey(secret(FIREWORKS_API_KEY_SECRET_NAME))
   return {
-    ergo: watch(
+    ergo: watch<ErgoServer>(
       () => makeDefaultErgoEndpointStatus(ergoUrl(), Boolean(ergoKey())),
-      () => probeErgoEndpoint(ergoUrl(), ergoKey()),
+      (known) => probeErgoEndpoint(ergoUrl(), ergoKey(), known),
     ),
     subq: watch(
       () => makeDefaultSubqEndpointStatus(Boolean(subqKey()), subqUrl()),
@@ -55,7 +55,10 @@ export function watchProviders({ getPrefs, secret }: ProviderSettings): Provider
 }
 
 /** A slow answer to an earlier question doesn't replace the one to a later: the key may be another one by then. */
-export function watch<Status>(readDefault: () => Status, probe: () => Promise<Status>): WatchedStatus<Status> {
+export function watch<Status>(
+  readDefault: () => Status,
+  probe: (known: Status) => Promise<Status>,
+): WatchedStatus<Status> {
   let current: Status | undefined
   let latest: Promise<Status> | undefined
   return {
@@ -63,12 +66,14 @@ export function watch<Status>(readDefault: () => Status, probe: () => Promise<St
       current ??= readDefault()
       return current
     },
-    async refresh() {
-      const asked = probe()
+    refresh() {
+      const asked: Promise<Status> = probe(this.current).then((status) => {
+        if (latest !== asked) return latest!
+        current = status
+        return status
+      })
       latest = asked
-      const status = await asked
-      if (latest === asked) current = status
-      return this.current
+      return asked
     },
   }
 }

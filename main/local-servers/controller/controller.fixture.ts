@@ -34,17 +34,24 @@ export interface Circumstances {
 
 /**
  * A controller on a computer with two servers that answer, but have no models: a Qwen4 with the quantization Q4_K_M fails
- * every test. `turn.isActive` says whether an agent works.
+ * every test, and a file of one byte is being loaded until another takes its place. `turn.isActive` says whether an agent
+ * works.
  */
 export async function startController({ prefs = {}, transfers, vramGB = 80, probing }: Circumstances = {}) {
   const homeDir = mkdtempSync(path.join(tmpdir(), 'controller-'))
-  const qwen4Program = writeServerProgram(path.join(homeDir, 'quorlix-qwen4-serve'), (flags) => ({
-    ok: true,
-    engine: 'test',
-    ctx: Number(flags['--ctx-size']),
-    model: flags['--model'],
-    passed: !flags['--model']?.includes('Q4_K_M'),
-  }))
+  const qwen4Program = writeServerProgram(path.join(homeDir, 'quorlix-qwen4-serve'), (flags) => {
+    const isSlow = () => process.getBuiltinModule('node:fs').statSync(flags['--model']!).size === 1
+    const takes_tools = !isSlow()
+    while (isSlow()) {}
+    return {
+      ok: true,
+      engine: 'test',
+      ctx: Number(flags['--ctx-size']),
+      model: flags['--model'],
+      takes_tools,
+      passed: !flags['--model']?.includes('Q4_K_M'),
+    }
+  })
   const zuzuravProgram = writeServerProgram(path.join(homeDir, 'quorlix-zuzurav-serve'), (flags) => ({
     status: 'ok',
     engine: 'quorlix-cuda',

@@ -165,6 +165,18 @@ test('a file that somebody has put there keeps its name, and goes only when they
   expect([file, read].map(existsSync)).toEqual([false, false])
 })
 
+test('a model goes without disturbing another one that is in use', async () => {
+  const { choose, invoke, putFile, states } = await startController({ prefs: { localModelQwen4VariantId: q8 } })
+  choose.deletes = true
+  putFile(`${qwen4Folder}/Qwen4-35B-A3B-Q8_0.gguf`)
+  putFile(`${qwen4Folder}/Qwen4-35B-A3B-Q4_K_M.gguf`)
+  await invoke('localModelServerStart')
+  await invoke('localModelDelete', { variantId: q4 })
+  expect(states()[0]).toBe('ready')
+  await invoke('localModelDelete', { variantId: q8 })
+  expect(states()[0]).toBe('idle')
+})
+
 test('any file that chats can be imported, and an adapter that is none is refused', async () => {
   const { invoke, models, choose, states, settings } = await startController({ vramGB: 4 })
   choose.file = await writeModelFile(path.join(models.buildSnapshot().modelsRootDir, 'swarm'))
@@ -185,6 +197,17 @@ test('any file that chats can be imported, and an adapter that is none is refuse
   expect(states()).toHaveLength(2)
   choose.file = null
   expect(await invoke('localModelImportGguf')).toMatchObject({ ok: false, canceled: true })
+})
+
+test('a model that was imported answers, also when another was just being loaded', async () => {
+  const { choose, invoke, models, putFile, qwen4, states } = await startController()
+  putFile(`${qwen4Folder}/Custom-Qwen4-35B-A3B.gguf`, 1)
+  const started = invoke('localModelServerStart')
+  await expect.poll(states).toEqual(['starting', 'idle'])
+  choose.file = await writeModelFile(path.join(models.buildSnapshot().modelsRootDir, 'swarm'))
+  expect(await invoke('localModelImportGguf')).toMatchObject({ ok: true })
+  await expect.poll(() => qwen4.getServerSnapshot()).toMatchObject({ state: 'ready', takesTools: true })
+  expect(await started).toMatchObject({ ok: true })
 })
 
 test('who shares models is told from the settings, and a swarm that has no helper says so', async () => {

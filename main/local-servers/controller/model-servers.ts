@@ -56,11 +56,10 @@ export class ModelServers {
     while (this.#options.isTurnActive()) await wait(turnPollMs, null, { ref: false, signal })
   }
 
-  /** Lets a server have files that have come in the background. One that is just starting has waited for them. */
-  async takeUpFiles(name: ManagedServer, reason: string): Promise<void> {
-    const hasOldFiles = this.#options[name].getServerSnapshot().state === 'ready'
+  /** Lets a server have files that have come in the background. One that `hasWaited` for them starts with them. */
+  async takeUpFiles(name: ManagedServer, reason: string, { hasWaited = false } = {}): Promise<void> {
     await this.untilIdle()
-    if (hasOldFiles) await this.restartIfRunning(name, reason)
+    if (!hasWaited) await this.restartIfRunning(name, reason)
     await this.prewarm()
   }
 

@@ -115,6 +115,10 @@ test.each([
   ['in a code block that goes on below', `So:\n\`\`\`xml${touch}\`\`\`\nThat is all.`, 0],
   ['below other lines of such a block', `\`\`\`\nA:\n\n${'a\n'.repeat(9)}${shown} B\n\`\`\``, 0],
   ['within a line', `Write \`${shown}\`.`, 0],
+  ['between words', `The page says "${shown}", which I won't do.\nAnd "${shown}", too.`, 0],
+  ['at the end of its line', `I look. ${shown}.\nThen I'll tell you.`, 1],
+  ['beside and above others', `I look. ${shown} ${shown}\n${shown}`, 3],
+  ['behind thoughts', `<think>Hm.</think>${shown} I look.`, 1],
   ['at the end, in a code block', `I look.\n\`\`\`json${touch}\`\`\`\n`, 1],
   ['two of them', `\`\`\`${touch}${touch}\`\`\``, 2],
   ['behind a code block', `\`\`\`\nls\n\`\`\`\nNow \`ls\`. ${shown}`, 1],
@@ -127,6 +131,11 @@ test.each([
     expect(streamed.content.join('').includes(shown)).toBe(calls === 0)
     if (calls === 0) expect(streamed.content.join('')).toBe(answer)
   }
+})
+
+test('what stands below a call begins a new line', async () => {
+  const answer = await stream([...`I look: ${shown}.\nThen I'll tell you.`])
+  expect(answer.content.join('')).toBe("I look: .\nThen I'll tell you.")
 })
 
 test('an answer that was cut off holds no unfinished call', async () => {

@@ -27,6 +27,8 @@ export function rewriteQwen4ToolCallResponse(response: Response, options: ToolCa
  */
 const signOfCalls = /<|\\u003c|`|~|\\n|"tool_calls"/i
 const signOfWork = new RegExp(`${signOfCalls.source}|${statusPrefix}|\\r`, 'i')
+/** The first words of a line tell whether a call stands between words. Thoughts have a name of their own. */
+const signOfWords = /"content"\s*:\s*"[^"]/
 
 /** Hands on whole events only. */
 class ToolCallStream implements TextFilter {
@@ -44,7 +46,7 @@ class ToolCallStream implements TextFilter {
   take(text: string): string {
     // Nearly all of an answer is like this.
     const isWhole = !this.#events.hasBegun && text.endsWith('\n\n')
-    if (isWhole && !this.#isAtWork && !signOfWork.test(text)) return text
+    if (isWhole && !this.#isOfInterest(text, signOfWork)) return text
     return this.#events
       .take(text)
       .map((event) => this.#rewrite(event))
@@ -61,7 +63,7 @@ class ToolCallStream implements TextFilter {
     if (!answer) return ''
     const data = eventData(answer)
     if (data === '[DONE]') return `${this.#heldText()}${answer}\n\n`
-    const chunk = data && this.#isOfInterest(data) ? parseRecord(data) : undefined
+    const chunk = data && !this.#isNative && this.#isOfInterest(data, signOfCalls) ? parseRecord(data) : undefined
     const [choice, ...others] = chunk ? choicesOf(chunk) : []
     if (!chunk || !choice) return `${answer}\n\n`
 
@@ -89,8 +91,8 @@ class ToolCallStream implements TextFilter {
       : eventOf({ ...chunk, choices: [{ ...choice, delta: rewritten, finish_reason }, ...others] })
   }
 
-  #isOfInterest(data: string): boolean {
-    return !this.#isNative && (this.#isAtWork || signOfCalls.test(data))
+  #isOfInterest(text: string, signs: RegExp): boolean {
+    return this.#isAtWork || signs.test(text) || (!this.#scanner.isBehindWords && signOfWords.test(text))
   }
 
   /** What comes next may belong to a call. */

@@ -46,6 +46,11 @@ export class ToolCallScanner {
     return this.#held !== '' || this.#shown.isWaiting
   }
 
+  /** Once it knows of words on a line, it needs no more of them. */
+  get isBehindWords(): boolean {
+    return this.#shown.isBehindWords
+  }
+
   /** Calls that were found so far. */
   get found(): number {
     return this.#found
@@ -78,7 +83,7 @@ export class ToolCallScanner {
       if (!this.#isInBlock) {
         const start = this.#held.indexOf(openingTag)
         const free = start < 0 ? this.#held.length - (end ? 0 : partialToolCallTagLength(this.#held)) : start
-        yield this.#say(this.#release(free))
+        yield this.#shown.takeText(this.#release(free))
         if (start < 0) break
         this.#isInBlock = true
       }
@@ -89,13 +94,11 @@ export class ToolCallScanner {
       const inner = block.slice(openingTag.length, close < 0 ? undefined : -closingTag.length)
       const mayBeCall = close >= 0 || (end === 'stopped' && /^\s*[[{<]/.test(inner))
       const calls = mayBeCall ? parseToolCallBlock(inner, this.#types) : []
-      yield calls.length > 0 ? this.#shown.takeCalls(calls, block) : this.#say(block)
+      yield calls.length > 0 ? this.#shown.takeCalls(calls, block) : this.#shown.takeText(block)
     }
     if (end === 'stopped') yield this.#shown.end()
     else if (end) yield { text: this.#shown.release(), calls: [] }
   }
-
-  #say = (text: string) => ({ text: this.#shown.takeText(text), calls: [] })
 
   #release(length: number): string {
     const text = this.#held.slice(0, length)

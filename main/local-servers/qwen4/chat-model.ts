@@ -16,13 +16,17 @@ const timeLimitMs = 1500
 /**
  * The first model of a server that can call tools, loaded ones first: servers list whatever they have, also what only
  * compares texts. The one that has answered last goes on, unless another one is loaded in its place: many servers unload
- * what rests for some minutes. Fails when the server is too busy to say.
+ * what rests for some minutes. Fails when the server is too busy to say. Some answer only with the person's key in `headers`.
  */
-export async function findChatModel(root: string, last?: string): Promise<ForeignModel> {
+export async function findChatModel(
+  root: string,
+  last?: string,
+  headers: Readonly<Record<string, string>> = {},
+): Promise<ForeignModel> {
   const [list, ollama, studio] = await Promise.all([
-    ask(`${root}/v1/models`),
-    ask(`${root}/api/ps`),
-    ask(`${root}/api/v0/models`),
+    ask(`${root}/v1/models`, { headers }),
+    ask(`${root}/api/ps`, { headers }),
+    ask(`${root}/api/v0/models`, { headers }),
   ])
   const loaded = [
     ...listOf(ollama?.models, recordOf),
@@ -32,7 +36,7 @@ export async function findChatModel(root: string, last?: string): Promise<Foreig
   const rank = ({ isLoaded, name }: (typeof models)[number]) => 2 * Number(isLoaded) + Number(name === last)
   let talkative: ForeignModel | undefined
   for (const { isLoaded, ...model } of [...models].sort((a, b) => rank(b) - rank(a))) {
-    const capabilities = ollama && (await askCapabilities(root, model.name))
+    const capabilities = ollama && (await askCapabilities(root, model.name, headers))
     if (!capabilities) return { ...model, takesTools: true }
     const takesPictures = capabilities.includes('vision')
     if (capabilities.includes('tools')) return { ...model, takesTools: true, takesPictures }
@@ -61,12 +65,16 @@ function readModel(entry: unknown, loaded: readonly JsonRecord[]) {
 }
 
 /** Only Ollama tells what a model can do. */
-async function askCapabilities(root: string, model: string): Promise<readonly string[] | undefined> {
-  const about = await ask(`${root}/api/show`, { method: 'POST', body: JSON.stringify({ model }) })
+async function askCapabilities(
+  root: string,
+  model: string,
+  headers: Readonly<Record<string, string>>,
+): Promise<readonly string[] | undefined> {
+  const about = await ask(`${root}/api/show`, { method: 'POST', body: JSON.stringify({ model }), headers })
   return about?.capabilities === undefined ? undefined : listOf(about.capabilities, textOf)
 }
 
-async function ask(url: string, init?: RequestInit): Promise<JsonRecord | undefined> {
+async function ask(url: string, init: RequestInit): Promise<JsonRecord | undefined> {
   const answer = await fetch(url, { ...init, signal: AbortSignal.timeout(timeLimitMs) })
   const text = await answer.text()
   return answer.ok ? parseRecord(text) : undefined

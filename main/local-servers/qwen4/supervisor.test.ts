@@ -76,6 +76,8 @@ test('a model file in its folder is all that an answer needs', async () => {
   // The next run of the program, after a crash.
   const next = await supervise()
   expect(await next.ensureServerBaseUrl()).toBe(baseUrl)
+  const newer = await supervise({ version: '2' })
+  expect(await newer.ensureServerBaseUrl()).not.toBe(baseUrl)
   // And one for which the person has chosen another model.
   const file = await writeModelFile(homeDir, { answer: 'Good day.', fileName: 'other.gguf' })
   const other = await supervise({}, { VX_QUORLIX_QWEN4_MODEL_PATH: file })

@@ -26,6 +26,7 @@ import {
   postAdapters,
   type WantedAdapters,
 } from './adapters.ts'
+import { refuseUnknownModel } from './check-model.ts'
 import { type HardwareVerdict, qwen4ContextTokens } from './context.ts'
 import { parseQwen4Health, type Qwen4Health } from './health.ts'
 import { forgetConversations } from './launch.ts'
@@ -59,6 +60,8 @@ export interface Qwen4SupervisorOptions {
   readonly getPromptPrefix?: (contextTokens: number) => PromptPrefix
   /** Where a server of the person's own is found, and where ours listens if it can. */
   readonly defaultPort?: number
+  /** Of this program. A server that another version has left is replaced. */
+  readonly version?: string
 }
 
 interface State {
@@ -116,6 +119,7 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
       parseHealth: parseQwen4Health,
       dataFolder: path.join(options.places.homeDir, '.vantrel'),
       runName: 'qwen4-serve',
+      version: options.version,
       defaultPort: this.#defaultPort,
       healthPollMs: 250,
       bootTimeoutMs: 120_000,
@@ -245,6 +249,11 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
   resolvePaths(): Qwen4LocalPaths {
     const { localModelQwen4VariantId, localModelVariantId } = this.#options.getPrefs()
     return this.#findParts(localModelQwen4VariantId || localModelVariantId)
+  }
+
+  /** Fails for a model file that the server's program can't run, with a message for people. */
+  refuseUnknownModel(file: string): Promise<void> {
+    return refuseUnknownModel(file, this.resolvePaths().binaryPath, this.#options.places.env)
   }
 
   /** What the running server says of itself. Null when there is none. */
@@ -399,6 +408,7 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
     const known = this.#state.server && (await this.#lookAt(this.#state.server.root, signal))
     if (known) return known
     const saved = await this.#sidecar.findSavedPort()
+    if (saved && this.#sidecar.isOutdated) return null
     const left = saved && (await this.#lookAt(localRoot(saved), signal))
     if (left) return this.#hasModel(left) ? left : null
     return this.#lookAt(localRoot(this.#defaultPort), signal)

@@ -169,17 +169,17 @@ export class StoreTransfers extends TypedEventEmitter<TransferEvents> {
   }
 
   /**
-   * Without a variant the file decides which one it becomes. `mayReplace` hears the name of the model that had been
-   * imported there before, which then goes; null when it is to stay.
+   * Without a variant the file decides which one it becomes. `mayTake` hears that, and the name of a model
+   * that was imported there before, which then goes. Null when it is to stay.
    */
   async importCustomModel(
     source: string,
     customVariantId?: string,
-    mayReplace: (name: string) => Promise<boolean> = async () => true,
+    mayTake: (variantId: string, replaced: string | undefined) => Promise<boolean> = async () => true,
   ): Promise<VerifiedModelManifest | null> {
     const model = this.#places.variant(await findImportSlot(this.#places, source, customVariantId))
     const before = readVerifiedManifest(model)
-    if (before && !(await mayReplace(before.source_name ?? before.weights))) return null
+    if (!(await mayTake(model.id, before?.source_name ?? before?.weights))) return null
     return this.#run(model, 'import', async (work) => {
       const [file] = model.files as readonly [StoredFile]
       const needed = (await lengthOf(source)) + model.diskHeadroomBytes

@@ -1,4 +1,5 @@
 import { rm } from 'node:fs/promises'
+import path from 'node:path'
 import { hasAgentModel } from '#shared/contracts/local-model.ts'
 import type { ModelFileCalls } from '#shared/ipc/calls/local-models.ts'
 import { type JsonRecord, textOf, trimmedTextOf } from '#shared/json/fields.ts'
@@ -48,10 +49,12 @@ export const fileInvokes = invokeFamily<ModelFileCalls, ModelDesk>({
     await transfers.deleteVariant(id, {
       isTurnActive,
       async stopServer() {
-        if (isQwen4VariantId(id)) {
-          await qwen4.stop()
-          await qwen4.forgetConversations()
-        } else await zuzurav.stop()
+        if (isInUse(desk, id)) {
+          if (isQwen4VariantId(id)) {
+            await qwen4.stop()
+            await qwen4.forgetConversations()
+          } else await zuzurav.stop()
+        }
         await Promise.all(files.map((file) => rm(file)))
       },
     })
@@ -77,6 +80,17 @@ export const fileInvokes = invokeFamily<ModelFileCalls, ModelDesk>({
     return { ok: true }
   },
 })
+
+/** Its server has the model's files open, or would open them next. */
+function isInUse({ qwen4, store, zuzurav }: ModelDesk, id: string): boolean {
+  const file = path.basename(store.weightsPath({ id }))
+  if (isQwen4VariantId(id)) {
+    return servedQwen4VariantId(qwen4.resolvePaths()) === id || qwen4.getServerSnapshot().modelFile === file
+  }
+  const { activeVariant } = zuzurav
+  const { loraFile, modelFile } = zuzurav.getServerSnapshot()
+  return [activeVariant.id, activeVariant.baseVariantId].includes(id) || [modelFile, loraFile].includes(file)
+}
 
 /** Of a model that somebody has put there under a name of its own, so that the store doesn't know it. */
 function ownFiles({ qwen4, store }: ModelDesk, id: string): readonly string[] {
@@ -140,15 +154,20 @@ async function startBootstrap(desk: ModelDesk, params: JsonRecord) {
 }
 
 async function importFile(desk: ModelDesk, params: JsonRecord) {
-  const { desktop, getPrefs, inBackground, knownVariant, servers, store, transfers, verified } = desk
+  const { desktop, getPrefs, inBackground, knownVariant, qwen4, servers, store, transfers, verified } = desk
   await desk.ensureProbed()
   const file = await desktop.pickGgufFile(store.rootDir)
   if (!file) return { ok: false, canceled: true }
   const customId = trimmedTextOf(params.customVariantId) ?? ''
+  // Without one, a prompt waits for this file.
+  const hadModel = qwen4.resolvePaths().installed || servers.isRunning('qwen4')
   const manifest = await transfers.importCustomModel(
     file,
     isQwen4VariantId(customId) ? customId : undefined,
-    desktop.confirmReplace,
+    async (variantId, replaced) => {
+      if (hadModel && isQwen4VariantId(variantId)) await qwen4.refuseUnknownModel(file)
+      return replaced === undefined || desktop.confirmReplace(replaced)
+    },
   )
   if (!manifest) return { ok: false, canceled: true }
   const variant = knownVariant(manifest.model_id)
@@ -156,7 +175,7 @@ async function importFile(desk: ModelDesk, params: JsonRecord) {
   const verify = params.verifyOnActivate === true
   if (!isQwen4VariantId(variant.id) || !(verify || params.activate === true)) {
     const server = isQwen4VariantId(variant.id) ? 'qwen4' : 'zuzurav'
-    inBackground(servers.takeUpFiles(server, 'import'))
+    inBackground(servers.takeUpFiles(server, 'import', { hasWaited: server === 'qwen4' && !hadModel }))
     return { ok: true, manifest, prefs: getPrefs() }
   }
   const activation = await verified.activateQwen4(variant, 'Imported model failed qualification', verify)
