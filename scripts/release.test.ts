@@ -105,13 +105,18 @@ test('a release works without Node and npm, finds a newer one and is that after 
   mkdirSync(home)
   const env = { PATH: programsOfPeople(), HOME: home, VX_QUORLIX_QWEN4_URL: model.url.replace(/\/v1$/, '') }
   expect(() => execFileSync('sh', ['-c', 'command -v node npm'], { env })).toThrow()
-  const start = () => spawn(path.join(release, 'vantrel/vantrel'), ['--headless'], { env, stdio: 'inherit' })
+  const startedIn = path.join(folder, 'started-in')
+  const start = () => {
+    mkdirSync(startedIn)
+    return spawn(path.join(release, 'vantrel/vantrel'), ['--headless'], { cwd: startedIn, env, stdio: 'inherit' })
+  }
   const logFile = path.join(home, '.config/vantrel/logs/desktop.log')
   const log = () => (existsSync(logFile) ? readFileSync(logFile, 'utf8') : '')
 
   running = start()
   await vi.waitUntil(() => log().includes('Vantrel Desktop v1.0.0-rc15 starting'), 60_000)
   const page = await openPage()
+  rmSync(startedIn, { recursive: true }) // threads and servers that start later must not need it
   const askState = () => page.evaluate<{ git?: { cwd?: string } }>(`VantrelDesktop.ide.invoke('ideGetState', {})`)
   const cwd = await vi.waitUntil(async () => (await askState()).git?.cwd) // known once git has been asked
   writeFileSync(path.join(cwd, 'a.pdf'), pdf(['BT /F1 12 Tf 72 700 Td (A heron) Tj ET']))

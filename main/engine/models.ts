@@ -42,11 +42,12 @@ export function resolveActiveProviderAndContext(ctx: EngineHostContext, sessionI
   }
 }
 
-/** Whether a session's model, which runs on this computer, knows no tools. Undefined before its server has run. */
+/** Whether a session's model, which is the person's own, knows no tools. Undefined before its server has run. */
 export function canOnlyTalk(ctx: EngineHostContext, sessionId: string): boolean | undefined {
   const { providerID, id } = toEngineModelRef(sessionModel(ctx, sessionId))
   const { agentTavik, quorlix } = ctx.options
   const isTavik = providerID === 'agent-tavik'
+  if (providerID === 'quorlix' && isErgoRemoteModelId(id)) return quorlix?.canErgoOnlyTalk?.() ?? false
   if (!isTavik && !(providerID === 'quorlix' && isQwen4ModelId(id))) return false
   const isElsewhere = isTavik && agentTavik?.isElsewhere?.(resolveConversationForSession(ctx, sessionId))
   return isElsewhere ? false : quorlix?.canQwen4OnlyTalk?.()

@@ -86,6 +86,10 @@ export interface LocalServerHooks {
   readonly canQwen4OnlyTalk?: () => boolean | undefined
   readonly getErgoLocalContextLimit?: () => number | undefined
   readonly getErgoContextLimit?: () => number | undefined
+  /** Looks which model answers on the server that the person has named. */
+  readonly askErgoServer?: () => Promise<unknown>
+  /** That model knows no tools. */
+  readonly canErgoOnlyTalk?: () => boolean
   /** Of every other local model. */
   readonly getContextLimit?: () => number | undefined
   /** How a turn of a Qwen4 model begins, so that a prewarm sends the same. */

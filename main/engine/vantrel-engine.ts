@@ -377,6 +377,11 @@ export class VantrelEngine {
     return Effect.runPromise(Effect.flatMap(startEngine(ctx), (engine) => findPlace(ctx, engine, conversationId)))
   }
 
+  /** The account in which a conversation has begun since the start; nothing for one that is everybody's. */
+  accountOf(conversationId: string): string | undefined {
+    return conversationOf(this.#ctx, conversationId).accountId || undefined
+  }
+
   /** What Agent Tavik knows of a task, by the id of the conversation or of its session. */
   getAgentTavikSymbolicLedger(id?: string): Promise<TavikLedgerSnapshot> {
     return Effect.runPromise(readLedgerOf(this.#ctx, id))

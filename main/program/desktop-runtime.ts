@@ -92,7 +92,7 @@ export interface DesktopRuntime {
   /** Newest first; begins with the active folder. */
   readonly recentCwds: readonly string[]
   /** While the folder that was chosen for a chat hasn't answered. Fails without an answer, until another one is chosen. */
-  folderHearing(conversationId: string): Promise<void> | undefined
+  folderHearing(conversationId: string): Promise<void>
   /** False when it is no folder, or when the shown turn still works in the old one. */
   applyWorkingDirectory(folder: string): boolean
   /** For a folder that a page names: asks before it opens one that wasn't open before. */

@@ -23,7 +23,7 @@ export async function findFallback(
   const reason = summarizeLocalFailure(localError)
   const host = await splitRouting.router.resolveFallbackRemoteRoute(conversationId)
   if (host) return { reroutedRemote: true, routeLabel: `${host.hostLabel} (Tailscale)`, reason }
-  const [fireworks, subq, ergo] = [providers.fireworks.current, providers.subq.current, providers.ergo.current]
+  const [fireworks, subq] = [providers.fireworks.current, providers.subq.current]
   // One that is known to be away would only hide why the own model failed.
   const candidates = [
     [await getCloudAuthHeader().catch(() => null), `${cloudProviderId}/${defaultCloudModelId}`, 'Vantrel Cloud'],
@@ -33,12 +33,12 @@ export async function findFallback(
       'Fireworks',
     ],
     [subq.configured && (subq.reachable || !subq.error), SUBQ_MODEL_OPTION_ID, 'SubQ'],
-    [ergo.configured && ergo.reachable, ERGO_MODEL_OPTION_ID, 'Ergo'],
   ] as const
   const found = candidates.find(([isThere]) => isThere)
-  if (!found) return null
-  const [, fallbackModelId, routeLabel] = found
-  return { fallbackModelId, routeLabel, reason }
+  if (found) return { fallbackModelId: found[1], routeLabel: found[2], reason }
+  // It may have started after this program.
+  const { configured, reachable } = await providers.ergo.refresh()
+  return configured && reachable ? { fallbackModelId: ERGO_MODEL_OPTION_ID, routeLabel: 'Ergo', reason } : null
 }
 
 const longestReason = 140

@@ -65,6 +65,7 @@ export function createLocalServers(
   const zuzurav = new ZuzuravServer({ manager: manageZuzurav(places, store, hardware, getPrefs), hardware, getPrefs })
   const qwen4: Qwen4LocalSupervisor = new Qwen4LocalSupervisor({
     places,
+    version: desktopShell.app.version,
     getPrefs,
     variants: qwen4Variants,
     transfers: store.transfers,

@@ -28,6 +28,7 @@ import { execCallWrapper } from '../local-servers/qwen4/exec-call-stream.ts'
 import { expectedModel } from '../local-servers/qwen4/served-model.ts'
 import type { DesktopRuntime } from './desktop-runtime.ts'
 import { findFallback } from './fallback-model.ts'
+import { askErgoServer } from './invokes/provider-invokes.ts'
 import { type LocalServers, promptAhead } from './local-servers.ts'
 
 export interface ModelSources {
@@ -40,10 +41,7 @@ export interface ModelSources {
   /** Null when nobody is signed in, or when the cloud isn't wanted. */
   readonly getCloudAuthHeader: () => Promise<string | null>
   /** Whose features hear how the models of this computer work. */
-  readonly current: () => Pick<
-    DesktopRuntime,
-    'engine' | 'features' | 'harness' | 'localModels' | 'localServers' | 'prefs'
-  >
+  readonly current: () => DesktopRuntime
 }
 
 export interface ModelOptions {
@@ -71,6 +69,9 @@ export function modelOptions(sources: ModelSources): ModelOptions {
     getServedModel: () => qwen4.model,
     getQwen4ContextLimit: () => qwen4.getEffectiveContextTokens(),
     canQwen4OnlyTalk: () => (qwen4.model === expectedModel ? undefined : !qwen4.model.takesTools),
+    askErgoServer: () => askErgoServer(current()),
+    getErgoModel: () => providers.ergo.current.served,
+    canErgoOnlyTalk: () => providers.ergo.current.served?.takesTools === false,
     getErgoContextLimit: () => providers.ergo.current.maxCtx ?? undefined,
     getQwen4PromptPrefix: (turn: PrefixRequest) => promptAhead(current(), turn),
   }

@@ -3,7 +3,7 @@ import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import type { ChatModelOptions } from '#test/peers/chat-model.ts'
+import type { Answer, ChatModelOptions } from '#test/peers/chat-model.ts'
 import { startTailnetPeer } from '#test/peers/tailnet.ts'
 import { personLeaves } from '../base/person.ts'
 import { conversationArchive } from '../memory/transcripts/conversation-archive.ts'
@@ -181,6 +181,21 @@ test('commands and edits happen on the other computer until the tools are brough
   await runtime.engine.bindConversationRemoteExecution('', tower)
   expect(await type('/exec', 'c2')).toContain('**Tower**')
   expect(await type('/exec')).toContain('**local**')
+})
+
+test('what is kept here of a long output can be read on, though the tools run there', async () => {
+  const answers: Answer[] = [[{ call: 'shell', input: { command: 'seq 1 60000' } }], ['Long.']]
+  const { lab, model, type } = await startBoth({ answers })
+  await type(`/exec lab ${tmpdir()}`)
+  await type('Count.')
+  const [, kept] = /\[full output saved to (.+)\]/.exec(model.requests[1]?.body.messages.at(-1).content) ?? []
+  answers.push([{ call: 'read', input: { path: kept, offset: 30_000, limit: 2 } }])
+  answers.push([{ call: 'grep', input: { path: kept, pattern: '^4242$' } }], ['Read.'])
+  expect(await type('Read on.')).toBe('Read.')
+  const [lines, found] = model.requests.slice(3).map(({ body }) => body.messages.at(-1).content)
+  expect(lines).toContain('30001')
+  expect(found).toContain('4242')
+  expect(lab.workspaceRequests.filter(({ op }) => op.startsWith('Fs'))).toEqual([])
 })
 
 test('a chat goes on at the other computer when its host starts anew, and nowhere else while that is off', async () => {

@@ -19,7 +19,7 @@ export function applyPrefs(runtime: DesktopRuntime, patch: Partial<DesktopPrefs>
 
 /** A blank id chooses Agent Tavik. */
 export function selectModel(runtime: DesktopRuntime, id: string): Readonly<DesktopPrefs> {
-  return applyPrefs(runtime, { selectedModel: id.trim() || AGENT_TAVIK_MODEL_OPTION_ID })
+  return applyPrefs(runtime, { selectedModel: id.trim() || AGENT_TAVIK_MODEL_OPTION_ID, leftCloudModel: '' })
 }
 
 /**

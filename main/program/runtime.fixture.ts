@@ -15,12 +15,14 @@ import { routeAgentMessage } from './prompts/route-agent-message.ts'
 
 interface TestWorld extends ChatModelOptions {
   readonly readPdf?: ReadPdf
+  /** The project in which the program should have started. */
+  readonly missing?: string
   /** Of the peer that plays another computer. */
   readonly tailnetStatus?: () => Promise<string>
 }
 
 /** The real runtime in a small world: a scripted peer plays its model, and there is one window, until the test ends. */
-export async function startTestRuntime({ readPdf, tailnetStatus, ...script }: TestWorld = {}) {
+export async function startTestRuntime({ missing, readPdf, tailnetStatus, ...script }: TestWorld = {}) {
   const model = await startChatModelPeer(script)
   const folder = await realpath(await mkdtemp(path.join(tmpdir(), 'vantrel-runtime-')))
   vi.stubEnv('VX_SEARCH_DB_PATH', path.join(folder, 'search.db'))
@@ -31,7 +33,7 @@ export async function startTestRuntime({ readPdf, tailnetStatus, ...script }: Te
     store: openDesktopStore(':memory:'),
     secret: secretsInMemory(),
     account: signedOut,
-    workspace: { cwd: folder, recentCwds: [folder] },
+    workspace: { cwd: folder, recentCwds: [folder], ...(missing && { missingFolder: path.join(folder, missing) }) },
     places: { platform: 'linux', arch: 'x64', env, homeDir: folder },
     engine: {
       configDir: path.join(folder, 'config'),
@@ -51,7 +53,7 @@ export async function startTestRuntime({ readPdf, tailnetStatus, ...script }: Te
     vi.unstubAllEnvs()
     await runtime.features.close()
     await model.close()
-    await rm(folder, { recursive: true })
+    await rm(folder, { recursive: true, maxRetries: 5 }) // a stopped turn may still write
   })
   const say = (message: object) => routeAgentMessage(runtime, message, page as unknown as ShellPage)
   return { runtime, model, page, say }

@@ -38,7 +38,7 @@ export const tavikUi = (
   hasFocus: () => current().windowBus.primaryWindow()?.isFocused() === true,
   notifyProgrammaticPromptToUi: (prompt) =>
     current().windowBus.pushEventToWeb({ kind: 'programmatic_prompt', ...prompt }),
-  runCommand: (text, conversationId) => current().typedCommands.run(text, conversationId),
+  runCommand: (text, conversationId) => current().typedCommands.run(text, conversationId, { isBehind: true }),
   interruptCommand: (conversationId) => current().typedCommands.interrupt(conversationId),
   listModels: () => listModels(current()),
   getRoutingSnapshot: (conversationId) => current().splitRouting.describeSplitRoutingTargets(conversationId),

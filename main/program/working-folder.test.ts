@@ -1,11 +1,12 @@
-import { mkdirSync } from 'node:fs'
+import { mkdirSync, rmdirSync } from 'node:fs'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { folderIsAway } from '#shared/text/turn-refusals.ts'
 import { openWorkspace } from '../base/env/launch-workspace.ts'
-import { isSilent } from '../base/files/resolve-directory.ts'
+import { hearFrom, isSilent } from '../base/files/resolve-directory.ts'
 import { openDesktopStore } from '../base/settings/desktop-store.ts'
 import { desktopShell } from '../base/shell.ts'
+import type { PdfText } from './prompts/read-documents.ts'
 import { startTestRuntime } from './runtime.fixture.ts'
 import { WorkingFolder } from './working-folder.ts'
 
@@ -44,9 +45,9 @@ test('what is said for a folder that does not answer is done in no other, until 
   expect(openWorkspace(store, ['--cwd', silent])).toEqual({
     cwd: blog,
     recentCwds: [blog, silent],
-    silentFolder: silent,
+    missingFolder: silent,
   })
-  const atStart = new WorkingFolder(() => runtime, { cwd: blog, recentCwds: [blog], silentFolder: silent })
+  const atStart = new WorkingFolder(() => runtime, { cwd: blog, recentCwds: [blog], missingFolder: silent })
   await expect(atStart.hearingFor('new')).rejects.toThrow(refused.message)
 
   drive.isBack.resolve()
@@ -55,6 +56,63 @@ test('what is said for a folder that does not answer is done in no other, until 
   say({ method: 'setCwd', path: silent })
   say({ method: 'submit', conversationId: 'old', text: 'Plant a tree.' })
   expect((await model.request(2)).body.messages[0].content).toContain(silent)
+
+  await vi.waitUntil(() => !runtime.engine.isTurnActive('old'))
+  drive.isBack = Promise.withResolvers()
+  await vi.waitUntil(async () => hearFrom(silent).then(() => isSilent(silent)))
+  const undone = await runtime.engine.revertLastTurn({ conversationId: 'old' })
+  expect(undone).toEqual({ ok: false, error: refused.message })
+  drive.isBack.resolve()
+})
+
+test('a folder that is chosen for a new chat is that of what was said there, and of no chat behind it', async () => {
+  const reading = Promise.withResolvers<PdfText>()
+  const answers = [['One.'], ['Two.'], ['Three.']]
+  const { model, page, runtime, say } = await startTestRuntime({ answers, readPdf: () => reading.promise })
+  const shop = runtime.activeCwd
+  const blog = path.join(shop, 'blog')
+  mkdirSync(blog)
+  runtime.applyWorkingDirectory(blog)
+  runtime.applyWorkingDirectory(shop)
+  const placeOf = async (conversationId: string) => (await runtime.engine.findPlace(conversationId)).folder
+  say({ method: 'submit', conversationId: 'queued', text: 'Plant a tree.', isBehind: true })
+  await page.hears({ kind: 'ended', conversationId: 'queued' })
+  say({ method: 'submit', conversationId: 'left', text: 'Plant a tree.' })
+  say({ method: 'setConversation', conversationId: '', isBack: true })
+  await page.hears({ kind: 'ended', conversationId: 'left' })
+  say({ method: 'setCwd', path: blog })
+  await vi.waitFor(() => expect(runtime.activeCwd).toBe(blog))
+  expect([await placeOf('queued'), await placeOf('left')]).toEqual([shop, shop])
+
+  const pdf = { id: 'f1', name: 'plan.pdf', mimeType: 'application/pdf', dataBase64: 'JVBERi0=', status: 'ready' }
+  say({ method: 'submit', id: 'a', conversationId: 'new', text: 'Read this.', fileAttachments: [pdf] })
+  await page.hears({ id: 'a', accepted: true })
+  say({ method: 'setCwd', path: shop })
+  await vi.waitFor(async () => expect(await placeOf('new')).toBe(shop))
+  reading.resolve({ text: 'Plant trees.', truncated: false, pageCount: 1, likelyVisualOrScanned: false })
+  await page.hears({ kind: 'ended', conversationId: 'new' })
+  expect((await model.request(3)).body.messages[0].content).not.toContain(blog)
+})
+
+test('without the last project nothing is done elsewhere, until it is back or another one is chosen', async () => {
+  const { model, page, runtime, say } = await startTestRuntime({ answers: [['Done.']], missing: 'shop' })
+  const home = runtime.activeCwd
+  const shop = path.join(home, 'shop')
+  const ask = (conversationId: string) => say({ method: 'submit', conversationId, text: 'Plant a tree.' })
+  ask('c1')
+  await page.hears({ kind: 'error', message: `${shop} isn't there. ${folderIsAway}`, conversationId: 'c1' })
+  mkdirSync(shop)
+  say({ method: 'setConversation', conversationId: 'c2' })
+  ask('c2')
+  await page.hears({ kind: 'error', message: `${shop} is there again.`, conversationId: 'c2' })
+  expect([runtime.activeCwd, model.requests]).toEqual([shop, []])
+  ask('c3')
+  expect((await model.request(1)).body.messages[0].content).toContain(shop)
+
+  const store = openDesktopStore(':memory:')
+  store.saveWorkspaceState(shop, [])
+  rmdirSync(shop)
+  expect(openWorkspace(store, [])).toMatchObject({ missingFolder: shop })
 })
 
 test('a person hears that the folder of their draft is gone', async () => {
@@ -95,6 +153,18 @@ test('a chat of another device works here once its person says yes to its folder
   await vi.waitFor(async () => expect((await runtime.engine.findPlace('shop')).isForeign).toBe(false))
   expect(await ask('shop')).toBe(true)
   expect(await ask('blog')).toBe(false)
+})
+
+test('a model here reads ahead what it has to know of a project, as soon as that is chosen', async () => {
+  const read: string[] = []
+  const routes = { 'POST /v1/chat/completions': (said: object) => ({ read: read.push(JSON.stringify(said)) }) }
+  const { runtime, say } = await startTestRuntime({ routes })
+  const blog = path.join(runtime.activeCwd, 'blog')
+  mkdirSync(blog)
+  runtime.applyWorkingDirectory(blog)
+  runtime.applyWorkingDirectory(path.dirname(blog))
+  say({ method: 'setCwd', path: blog })
+  await vi.waitFor(() => expect(read).toEqual([expect.stringContaining(blog)]))
 })
 
 test('a folder that a second start names opens with a new chat', async () => {

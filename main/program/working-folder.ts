@@ -1,7 +1,9 @@
 import { DesktopIpcChannels } from '#shared/ipc/channels.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
+import { folderIsAway } from '#shared/text/turn-refusals.ts'
 import type { LaunchWorkspace } from '../base/env/launch-workspace.ts'
-import { hearFrom, isSilent, resolveDirectory } from '../base/files/resolve-directory.ts'
+import { isSmokeExit } from '../base/env/smoke-env.ts'
+import { hearFrom, isSilent, resolveDirectory, silenceOf } from '../base/files/resolve-directory.ts'
 import type { WorkspaceState } from '../base/settings/desktop-store.ts'
 import { desktopShell } from '../base/shell.ts'
 import type { DesktopRuntime } from './desktop-runtime.ts'
@@ -19,12 +21,14 @@ export class WorkingFolder {
   #isAsking = false
   /** Of the folder that was chosen last, until it answers or another one opens. */
   #hearing: { readonly conversationId: string; readonly answer: Promise<void> } | undefined
+  /** The program should have started there. The folder that is open instead, nobody has chosen. */
+  #missing: string | undefined
 
-  constructor(getRuntime: () => DesktopRuntime, { silentFolder, ...start }: LaunchWorkspace) {
+  constructor(getRuntime: () => DesktopRuntime, { missingFolder, ...start }: LaunchWorkspace) {
     this.#getRuntime = getRuntime
     this.#state = start
     this.#trusted = new Set(start.recentCwds)
-    if (silentFolder) this.#waitFor('', Promise.reject(noAnswer(silentFolder)))
+    this.#missing = missingFolder
   }
 
   get active(): string {
@@ -39,25 +43,35 @@ export class WorkingFolder {
    * What is said in a chat waits for this, while the folder that was chosen for it hasn't answered. All new chats belong
    * there, too. Without an answer it fails until a folder is chosen: else an agent would work in the former one.
    */
-  hearingFor(conversationId: string): Promise<void> | undefined {
+  async hearingFor(conversationId: string): Promise<void> {
     const isNew = !this.#getRuntime().engine.resolveSessionIdForConversation(conversationId)
-    return isNew || this.#hearing?.conversationId === conversationId ? this.#hearing?.answer : undefined
+    if (isNew || this.#hearing?.conversationId === conversationId) await this.#hearing?.answer
+    if (this.#missing) await this.#lookFor(this.#missing, conversationId)
+  }
+
+  /** Its drive may have been plugged in since. Even then this prompt fails: the person has read another folder's name. */
+  async #lookFor(missing: string, conversationId: string): Promise<void> {
+    const { engine } = this.#getRuntime()
+    const [{ folder }] = await Promise.all([engine.findPlace(conversationId), hearFrom(missing)])
+    if (folder || this.#missing !== missing) return
+    if (isSilent(missing)) throw new Error(silenceOf(missing))
+    if (!resolveDirectory(missing)) throw new Error(isGone(missing))
+    const isShown = ['', conversationId].includes(engine.getActiveConversationId())
+    if (isShown) this.open(missing)
+    else engine.moveConversation(conversationId, missing)
+    throw new Error(`${missing} is there again.`)
   }
 
   /** Whoever waits for it goes on before a prompt does, which then finds the folder open. */
   #hear(folder: string, conversationId: string): Promise<void> {
     const heard = hearFrom(folder)
     const answer = heard.then(() => {
-      if (isSilent(folder)) throw noAnswer(folder)
+      if (isSilent(folder)) throw new Error(silenceOf(folder))
       if (this.#hearing?.answer === answer) this.#hearing = undefined
     })
-    this.#waitFor(conversationId, answer)
-    return heard
-  }
-
-  #waitFor(conversationId: string, answer: Promise<void>) {
     answer.catch(() => {}) // mostly nobody waits
     this.#hearing = { conversationId, answer }
+    return heard
   }
 
   /** Whether the person knows it. */
@@ -74,6 +88,7 @@ export class WorkingFolder {
       return false
     }
     this.#hearing = undefined
+    this.#missing = undefined
     this.#trusted.add(cwd)
     const before = store.getPrefs()
     this.#state = { cwd, recentCwds: store.saveWorkspaceState(cwd, this.#state.recentCwds) }
@@ -112,12 +127,13 @@ export class WorkingFolder {
 
   /** The window shows a new chat there, if the person knows the folder or says yes to it. */
   async beginChatIn(path: string): Promise<void> {
-    const { engine, windowBus } = this.#getRuntime()
+    const { engine, prompts, windowBus } = this.#getRuntime()
     await this.#hear(path, '')
     const folder = resolveDirectory(path)
     if (!folder || (!this.wasOpened(folder) && (await this.#ask(folder)) !== 'yes')) return
     engine.setConversation('') // the shown chat stays where it is
-    if (this.open(folder)) windowBus.sendToFocusedRenderer(DesktopIpcChannels.SHORTCUT, 'new-chat')
+    prompts.lookAt('')
+    if (this.#choose(folder)) windowBus.sendToFocusedRenderer(DesktopIpcChannels.SHORTCUT, 'new-chat')
   }
 
   /** Lets the person choose one. */
@@ -136,8 +152,9 @@ export class WorkingFolder {
 
   /** The person may have gone on to another chat before they chose. That one stays where it is. */
   #openFor(conversationId: string, path: string): boolean {
-    const { engine, store } = this.#getRuntime()
-    if (engine.getActiveConversationId() === conversationId) return this.open(path)
+    const { engine, prompts, store } = this.#getRuntime()
+    const shown = engine.getActiveConversationId()
+    if (shown === conversationId || (!conversationId && shown === prompts.begun)) return this.#choose(path)
     const folder = resolveDirectory(path)
     if (!folder) return false
     const { cwd, recentCwds } = this.#state
@@ -145,6 +162,18 @@ export class WorkingFolder {
     this.#state = { cwd, recentCwds: store.saveWorkspaceState(cwd, [folder, ...recentCwds]) }
     if (conversationId) engine.moveConversation(conversationId, folder)
     return true
+  }
+
+  /** Opens a folder in which the person is about to ask something. A model here can read what it has to know of it before. */
+  #choose(path: string): boolean {
+    const isOpen = this.open(path)
+    if (isOpen && !isSmokeExit()) {
+      const { engine } = this.#getRuntime()
+      engine
+        .prewarmInferenceConnection()
+        .catch((error) => logNonFatalError('desktop/main', error, 'prewarm-on-folder-choice'))
+    }
+    return isOpen
   }
 
   /** One question at a time. */
@@ -178,4 +207,4 @@ export class WorkingFolder {
   }
 }
 
-const noAnswer = (folder: string) => new Error(`The drive of ${folder} doesn't answer.`)
+export const isGone = (folder: string) => `${folder} isn't there. ${folderIsAway}`

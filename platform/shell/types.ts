@@ -389,5 +389,6 @@ export interface ShellUpdater
     downloaded: [version: string]
   }> {
   check(): Promise<void>
-  quitAndInstall(): void
+  /** The program starts again with this environment. */
+  quitAndInstall(env: Readonly<Record<string, string | undefined>>): void
 }

@@ -14,7 +14,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { Events } from './emitter.ts'
 import { createUpdater, type PublishedRelease, releaseStatement, releaseTarget } from './updater.ts'
 
@@ -80,7 +80,7 @@ async function checkOnce(launcher = join(folder, 'vantrel')) {
   })
   await updater.check()
   await ended
-  return { report, quit: () => app.emit('will-quit') }
+  return { report, updater, quit: () => app.emit('will-quit') }
 }
 
 test('a newer release is unpacked beside the running one and becomes current at quit', async () => {
@@ -91,6 +91,19 @@ test('a newer release is unpacked beside the running one and becomes current at 
   expect(readFileSync(join(versions, 'current'), 'utf8')).toBe('1.0.0-rc9')
   quit()
   expect(readFileSync(join(versions, 'current'), 'utf8')).toBe('1.0.0-rc10')
+})
+
+test('the new version starts with the environment that it is given', async () => {
+  publish('1.0.0-rc10')
+  const launcher = join(folder, 'launcher')
+  writeFileSync(launcher, `#!/bin/sh\nmkdir "${folder}/$A_KEY"`, { mode: 0o755 })
+  const { quit, updater } = await checkOnce(launcher)
+  updater.quitAndInstall({ ...process.env, A_KEY: 'key' })
+  quit()
+  const start = process.listeners('exit').at(-1)!
+  process.off('exit', start)
+  start(0)
+  await vi.waitUntil(() => existsSync(join(folder, 'key')))
 })
 
 test.each([

@@ -58,14 +58,15 @@ export function createUpdater(
   const versions = join(dirname(launcher ?? ''), 'versions')
   let installing = false
   let installed: string | null = null
-  let restart = false
+  let nextEnv: NodeJS.ProcessEnv | undefined
 
   app.on('will-quit', () => {
     if (!installed || !launcher) return
     writeFileSync(join(versions, 'current.next'), installed)
     renameSync(join(versions, 'current.next'), join(versions, 'current'))
     // At the very end, for this process still holds the lock.
-    if (restart) process.once('exit', () => spawn(launcher, { detached: true, stdio: 'ignore' }).unref())
+    const start = () => spawn(launcher, { detached: true, env: nextEnv, stdio: 'ignore' }).unref()
+    if (nextEnv) process.once('exit', start)
   })
 
   async function install(release: PublishedRelease, address: string) {
@@ -108,8 +109,8 @@ export function createUpdater(
       void install(release, address)
     },
 
-    quitAndInstall() {
-      restart = true
+    quitAndInstall(env) {
+      nextEnv = env
       app.quit()
     },
   }

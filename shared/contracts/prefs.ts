@@ -6,6 +6,8 @@ import { defaultQwen4ViewerSettings, type Qwen4ViewerSettings, type Qwen4VizFocu
 export interface DesktopPrefs {
   /** The option id of the chosen model. */
   selectedModel: string
+  /** The cloud's model that was chosen before the person had to do without the cloud; "" with it. */
+  leftCloudModel: string
   /** Missing in the settings of versions in which Agent Tavik answered whatever was chosen. */
   modelChoiceCounts?: boolean
   colorTheme: 'darklit'
@@ -154,6 +156,7 @@ export interface VerifiedLocalSelection {
 /** Settings of a person who has changed none. Handed out as it is, so it can't be changed. */
 export const defaultDesktopPrefs: Readonly<DesktopPrefs> = Object.freeze<DesktopPrefs>({
   selectedModel: AGENT_TAVIK_MODEL_OPTION_ID,
+  leftCloudModel: '',
   colorTheme: 'darklit',
   panelOpen: false,
   activePanelTab: 'review',

@@ -1,20 +1,6 @@
-import { Data } from 'effect'
 import type { ApiKeySource } from './status.ts'
 
 /** The live voice assistant, as the main process and the pages both know it. */
-
-export class VoiceError extends Data.TaggedError('VoiceError')<{
-  code:
-    | 'auth_missing'
-    | 'token_mint_failed'
-    | 'request_timeout'
-    | 'websocket_error'
-    | 'connection_timeout'
-    | 'session_disconnected'
-    | 'mic_unavailable'
-  message: string
-  cause?: unknown
-}> {}
 
 export type VoiceKeySource = ApiKeySource | 'hosted_broker' | 'ai_gateway'
 export type VoiceMicPermission = 'granted' | 'denied' | 'not-determined' | 'unknown'

@@ -63,6 +63,8 @@ export interface PromptTraits {
   delivery?: FollowUpDelivery
   /** The turn that begins with it, for its window. */
   turnId?: string
+  /** The person has another chat before them, perhaps a new one, which this prompt doesn't begin. */
+  isBehind?: boolean
   /** For this prompt alone. */
   model?: string
   /** A model has to answer, no rule. */

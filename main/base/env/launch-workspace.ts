@@ -3,8 +3,8 @@ import { hearFrom, isSilent, resolveDirectory } from '../files/resolve-directory
 import { type DesktopStore, getDesktopStore, type WorkspaceState } from '../settings/desktop-store.ts'
 
 export interface LaunchWorkspace extends WorkspaceState {
-  /** Where the program should have started: its drive doesn't answer. */
-  readonly silentFolder?: string
+  /** Where the program should have started: it isn't there, or its drive doesn't answer. */
+  readonly missingFolder?: string
 }
 
 let launchWorkspace: LaunchWorkspace | undefined
@@ -26,8 +26,10 @@ export function openWorkspace(store: DesktopStore, args: readonly string[]): Lau
   const stored = store.getWorkspaceState()
   const folder = askedFolder(args)
   if (!folder) {
-    const silentFolder = [namedFolder(args), store.rememberedFolders()[0]].find((wanted) => wanted && isSilent(wanted))
-    return { ...stored, ...(silentFolder && { silentFolder }) }
+    const named = namedFolder(args)
+    const [last = ''] = store.rememberedFolders()
+    const missingFolder = isSilent(named) ? named : resolveDirectory(last) ? '' : last
+    return { ...stored, ...(missingFolder && { missingFolder }) }
   }
   if (folder === stored.cwd) return stored
   return { cwd: folder, recentCwds: store.saveWorkspaceState(folder, stored.recentCwds) }

@@ -38,6 +38,9 @@ test('a folder that does not answer in time is away until it does', async () => 
   vi.useRealTimers()
   expect([shop, inner, blog, root].map(isSilent)).toEqual([true, true, false, false])
   expect([resolveDirectory(inner), workingFolder(shop)]).toEqual([null, shop])
+  vi.spyOn(process, 'cwd').mockReturnValue(inner)
+  expect(isSilent('')).toBe(false) // also when the program was started there
+  vi.restoreAllMocks()
   await hearFrom(shop, inner) // doesn't wait, and holds no more threads
   expect(drive.asked).toEqual([shop])
 

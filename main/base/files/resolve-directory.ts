@@ -48,9 +48,13 @@ function ask(folder: string): Promise<void> | undefined {
 /** Whether a folder, or one around it, has been asked and doesn't answer. */
 export function isSilent(text: string): boolean {
   const folder = absolute(text)
+  if (!folder) return false
   for (const [asked, { isLate }] of questions) if (isLate && isWithin(asked, folder)) return true
   return false
 }
+
+/** Why nothing can be done there, for people. */
+export const silenceOf = (folder: string): string => `The drive of ${folder} doesn't answer.`
 
 /** The real path of an existing folder, or null. The text may begin with "~" for the person's home. */
 export function resolveDirectory(text: string): string | null {

@@ -26,6 +26,8 @@ export interface HttpSidecarSupervisorOptions<Health> {
    * one that is left over. Without it none is written.
    */
   readonly runName?: string
+  /** Of this program. It stands behind the saved port, so that the next version knows an older one's program. */
+  readonly version?: string
   readonly defaultPort?: number
   readonly portRange?: readonly [number, number]
   readonly healthPollMs?: number
@@ -96,6 +98,12 @@ export class HttpSidecarSupervisor<Health, Ready> {
   /** Also of a program that an earlier run has left. */
   get savedPid(): number | null {
     return this.#child?.pid ?? (Number.parseInt(readFile(this.#runFiles?.pid) ?? '', 10) || null)
+  }
+
+  /** Another version of this program has left it. */
+  get isOutdated(): boolean {
+    const [, version] = readFile(this.#runFiles?.port)?.trim().split(' ') ?? []
+    return !this.isRunning && version !== this.#options.version
   }
 
   /** Where the program listens, also one that an earlier run has left. Null when it doesn't run any more. */
@@ -280,7 +288,7 @@ export class HttpSidecarSupervisor<Health, Ready> {
     try {
       mkdirSync(path.dirname(this.#runFiles.pid), { recursive: true })
       writeFileSync(this.#runFiles.pid, `${pid}\n`)
-      writeFileSync(this.#runFiles.port, `${port}\n`)
+      writeFileSync(this.#runFiles.port, `${[port, this.#options.version].filter(Boolean).join(' ')}\n`)
     } catch (error) {
       logNonFatalError('sidecar', error, `${this.name} run files`)
     }

@@ -23,6 +23,7 @@ type PlainPrefs = Omit<
 
 const rules: { [Name in keyof PlainPrefs]-?: Rule<PlainPrefs[Name]> } = {
   selectedModel: filledText,
+  leftCloudModel: text,
   modelChoiceCounts: flag,
   colorTheme: oneOf('darklit'),
   panelOpen: flag,

@@ -68,12 +68,7 @@ export function followTurn(ctx: EngineHostContext, session: HostSession, event: 
       break
     default:
       // After a turn was stopped, a few more words of it may be on their way.
-      if (!session.turn) break
-      if (!session.mirrored && !session.turn.autonomous) {
-        session.mirrored = true
-        runInBackground(ctx, 'mirror-prompt', syncConversationMirror(ctx, session.id))
-      }
-      followAnswer(ctx, session, session.turn, event)
+      if (session.turn) followAnswer(ctx, session, session.turn, event)
   }
 }
 
@@ -90,9 +85,12 @@ const tellOfUndone = Effect.fnUntraced(function* (ctx: EngineHostContext, sessio
   noteUndone(conversationOf(ctx, resolveConversationForSession(ctx, sessionID)), undone)
 })
 
-/** The prompt that began the turn needs no word. */
-function notePromptRead(ctx: EngineHostContext, { id, turn }: HostSession, promptId: string): void {
+/** The prompt that began the turn needs no word. A model may take minutes until its first one: the chat is listed before. */
+function notePromptRead(ctx: EngineHostContext, session: HostSession, promptId: string): void {
+  const { id, mirrored, turn } = session
   if (!turn) return
+  session.mirrored = true
+  if (!mirrored) runInBackground(ctx, 'mirror-prompt', syncConversationMirror(ctx, id))
   const turnId = turn.unread.get(promptId)
   if (turn.prompted) ctx.emit({ kind: 'steered', ...(turnId && { turnId }), ...ofConversation(ctx, id) })
   turn.prompted = true

@@ -2,6 +2,7 @@ import { Deferred, Effect } from 'effect'
 import type { EngineSessionMessage, RevertedFiles } from '#platform/engine/index.ts'
 import type { BackgroundJobRecord } from '#shared/contracts/agent-work.ts'
 import { typedPrompt, withoutRecall } from '#shared/text/prompt-context.ts'
+import { hearFrom, isSilent, silenceOf } from '../../base/files/resolve-directory.ts'
 import { conversationContainer } from '../bindings.ts'
 import type { EngineHostContext } from '../context.ts'
 import { withFastAnswer } from '../events/fast-answers.ts'
@@ -45,6 +46,24 @@ const summaries = (transcript: readonly EngineSessionMessage[]) =>
 const hasNewAnswer = (transcript: readonly EngineSessionMessage[]) =>
   transcript.findLastIndex(({ type }) => type === 'assistant') >
   transcript.findLastIndex(({ type }) => type === 'compaction')
+
+/**
+ * A session whose last turn can be taken back or put back. That looks at its files without waiting, so a silent drive would
+ * hold up all windows.
+ */
+const revertible = Effect.fnUntraced(function* (
+  ctx: EngineHostContext,
+  nothing: string,
+  conversationId?: string,
+  files = true,
+) {
+  const { engine, sessionID } = yield* shownSession(ctx, nothing, conversationId)
+  const folder = sessionFolder(ctx, sessionID)
+  if (files) yield* Effect.promise(() => hearFrom(folder))
+  if (files && isSilent(folder)) return yield* new Refusal({ message: silenceOf(folder) })
+  if (isAtWork(ctx, sessionID)) return yield* new Refusal({ message: 'Cannot revert while a turn is running.' })
+  return { engine, folder, sessionID }
+})
 
 /** Or about to be: what counts prompts from the end would take the one before for that which is still on its way. */
 function isAtWork(ctx: EngineHostContext, sessionID: string): boolean {
@@ -114,8 +133,7 @@ export const revertLastTurn = Effect.fnUntraced(function* (
   ctx: EngineHostContext,
   { files = true, conversationId, prompt: shown }: Undoing = {},
 ) {
-  const { engine, sessionID } = yield* shownSession(ctx, 'No active session to revert.', conversationId)
-  if (isAtWork(ctx, sessionID)) return yield* new Refusal({ message: 'Cannot revert while a turn is running.' })
+  const { engine, folder, sessionID } = yield* revertible(ctx, 'No active session to revert.', conversationId, files)
   const transcript = yield* engine.sessions.context({ sessionID })
   const prompt = transcript.findLast(isPrompt)
   const keepsWords = shown !== undefined
@@ -131,7 +149,6 @@ export const revertLastTurn = Effect.fnUntraced(function* (
   const calls = transcript.slice(transcript.indexOf(prompt)).flatMap(callsIn)
   const host = calls.map(changedHost).find(Boolean)
   if (host) return yield* new Refusal({ message: `This turn has changed things on ${host}. They can't be undone.` })
-  const folder = sessionFolder(ctx, sessionID)
   const revert = engine.sessions.revert.stage({
     sessionID,
     messageID: prompt.id,
@@ -170,14 +187,12 @@ export const revertUnclear = Effect.fnUntraced(function* (
   ctx: EngineHostContext,
   { conversationId, except = [] }: FurtherUndoing = {},
 ) {
-  const { engine, sessionID } = yield* shownSession(ctx, 'There is nothing to undo.', conversationId)
-  if (isAtWork(ctx, sessionID)) return yield* new Refusal({ message: 'Cannot revert while a turn is running.' })
-  return yield* unstaging(sessionFolder(ctx, sessionID), engine.sessions.revert.unclear({ sessionID, except }))
+  const { engine, folder, sessionID } = yield* revertible(ctx, 'There is nothing to undo.', conversationId)
+  return yield* unstaging(folder, engine.sessions.revert.unclear({ sessionID, except }))
 }, outcomeOf)
 
 export const putBackTurn = Effect.fnUntraced(function* (ctx: EngineHostContext, conversationId?: string) {
-  const { engine, sessionID } = yield* shownSession(ctx, 'There is nothing to put back.', conversationId)
-  if (isAtWork(ctx, sessionID)) return yield* new Refusal({ message: 'Cannot revert while a turn is running.' })
+  const { engine, sessionID } = yield* revertible(ctx, 'There is nothing to put back.', conversationId)
   return yield* engine.sessions.revert.undo({ sessionID })
 }, outcomeOf)
 

@@ -12,7 +12,7 @@ import { beginActiveTurn, finishActiveTurn, notePrompt } from './active-turn.ts'
 import { promptFiles } from './attachments.ts'
 import { ensureSession } from './ensure-session.ts'
 import { askFastPath } from './fast-path.ts'
-import { ensureTavikInferenceRoute } from './inference-route.ts'
+import { ensureInferenceRoute } from './inference-route.ts'
 import { unlessStopped } from './interrupt.ts'
 import { findUnanswered, keepUnanswered, storeRefused } from './keep-unanswered.ts'
 import type { SendPromptOptions, SentPrompt } from './prompt.ts'
@@ -74,7 +74,7 @@ const beginTurn = Effect.fnUntraced(function* (ctx: EngineHostContext, turn: Pro
     session.holdsEnded = true
     session.heldEnded = null
   }
-  yield* ensureTavikInferenceRoute(ctx, engine, sessionID, toEngineModelRef(turn.model))
+  yield* ensureInferenceRoute(ctx, engine, sessionID, toEngineModelRef(turn.model))
 
   const { notes } = conversationOf(ctx, turn.conversationId)
   const told = notes.length

@@ -76,9 +76,11 @@ export class AccountSession {
 
   /** Makes the session ready for a request. Gives the reason when there's none, for the person. */
   async prepare(): Promise<string | undefined> {
-    if (!this.#session) return 'Not logged in.'
-    if (isEnding(this.#session)) await this.#renew(this.#session)
-    if (!this.#session) return 'Session expired.'
+    const session = this.#session
+    if (!session) return 'Not logged in.'
+    if (isEnding(session)) await this.#renew(session)
+    // Somebody else may have logged in meanwhile.
+    if (this.#session?.accountId !== session.accountId) return 'Session expired.'
   }
 
   /**

@@ -63,9 +63,12 @@ export class CloudApi {
 
 export const isGood = ({ status }: CloudAnswer): boolean => status >= 200 && status < 300
 
-/** The cloud says no, and will say it again. Without an answer, or with too much to do, it has said nothing. */
-export const isRefusal = ({ status }: CloudAnswer): boolean =>
-  status >= 400 && status < 500 && status !== 408 && status !== 429
+/**
+ * The cloud says no, and will say it again. Without an answer, or with too much to do, it has said nothing. Nor has it where a
+ * page comes instead: that is of a network which lets nobody through.
+ */
+export const isRefusal = ({ status, json }: CloudAnswer): boolean =>
+  status === 401 || (json !== null && status >= 400 && status < 500 && status !== 408 && status !== 429)
 
 /** The maker's cloud, or for development the staging one or a server on this machine. */
 export function resolveApiOrigin(env: NodeJS.ProcessEnv = process.env): string {

@@ -158,6 +158,7 @@ describe('a session', () => {
     { status: 503 },
     { status: 429 },
     { status: 200 }, // of a hotel's network
+    { status: 403 }, // of an office that blocks the cloud
     'lost',
   ])('survives a cloud that is away: %o', async (outage) => {
     let isAway = false
@@ -232,6 +233,25 @@ describe('a session', () => {
       await logout
     },
   )
+
+  test('sends nothing in the account of the next person', async () => {
+    const [asked, answered] = [Promise.withResolvers<void>(), Promise.withResolvers<undefined>()]
+    const { account, cloud } = await signIn({
+      tokenLifetime: 60,
+      async intercept({ body, route }) {
+        if (!route.endsWith('/refresh') || body.refresh_token !== 'refresh-1') return
+        asked.resolve()
+        return answered.promise
+      },
+    })
+    const saved = account.cloudApiRequest('POST', '/api/projects', { name: 'Mine' })
+    await asked.promise
+    await account.startMagicAuth('bob@example.org')
+    await account.verifyMagicAuth('', '123456')
+    answered.resolve(undefined)
+    expect(await saved).toMatchObject({ ok: false })
+    expect(cloud.routes()).not.toContain('POST /api/projects')
+  })
 
   test('is taken over from the file of an earlier version, without its tokens', async () => {
     const { authFilePath, cloud, restart } = await startAccount()

@@ -6,7 +6,7 @@ import type { SecretSlot } from '../../base/settings/secret-slot.ts'
 import { desktopShell } from '../../base/shell.ts'
 import { AccountSession } from './account-session.ts'
 import type { AccountAnswer, CloudAccount, CloudSession, SignInResult } from './cloud-account.ts'
-import { type CloudAnswer, CloudApi, type CloudRequest, isGood, resolveApiOrigin } from './cloud-api.ts'
+import { type CloudAnswer, CloudApi, type CloudRequest, isGood, isRefusal, resolveApiOrigin } from './cloud-api.ts'
 import { proxiedRequest } from './cloud-proxy.ts'
 import { EmailSignIn } from './email-sign-in.ts'
 import { noBrowser, OAuthSignIn } from './oauth-sign-in.ts'
@@ -172,7 +172,8 @@ export class DesktopAuthManager implements CloudAccount {
     idempotencyKey?: string,
   ): Promise<AccountAnswer> {
     const request = proxiedRequest(this.apiOrigin, method, path, payload)
-    if (typeof request === 'string') return { ok: false, status: 400, error: request }
+    // With data, as the cloud refuses: without any, pages would take it for a network's page, and try again.
+    if (typeof request === 'string') return { ok: false, status: 400, error: request, data: { error: request } }
     const answer = await this.authorizedJson(request.method, request.path, payload, {
       idempotencyKey,
       limit: request.limit,
@@ -197,4 +198,4 @@ export class DesktopAuthManager implements CloudAccount {
   }
 }
 
-const isRefusedToken = ({ status }: CloudAnswer) => status === 401 || status === 403
+const isRefusedToken = (answer: CloudAnswer) => isRefusal(answer) && [401, 403].includes(answer.status)

@@ -1,5 +1,4 @@
-import { realpathSync } from 'node:fs'
-import path from 'node:path'
+import { workingFolder } from '../../base/files/resolve-directory.ts'
 import { forgottenValue, type MemoryLedgerEvent, type MemoryScope } from './ledger-event.ts'
 
 /** Who asks. Without a folder or session, facts of all of them are seen. */
@@ -49,30 +48,20 @@ function factAfter(event: MemoryLedgerEvent, before: MemoryFact | undefined): Me
   }
 }
 
-/** Facts of a folder or a session are seen there, and everywhere when they name none. */
+/**
+ * Facts of a folder or a session are seen there, and everywhere when they name none. They bear the folder's real name. Nobody
+ * looks there: it may lie on a drive that sleeps, and these are the facts of all projects.
+ */
 export function isVisibleFrom(place: MemoryPlace): (event: MemoryLedgerEvent) => boolean {
-  const roots = new Map<string, string | undefined>()
-  const rootOf = (folder: string) => {
-    if (!roots.has(folder)) roots.set(folder, normalizeProjectRoot(folder))
-    return roots.get(folder)
-  }
-  const here = place.projectRoot && rootOf(place.projectRoot)
+  const here = place.projectRoot && normalizeProjectRoot(place.projectRoot)
   return ({ scope, projectRoot, sessionId }) => {
-    if (scope === 'project') return !here || !projectRoot || rootOf(projectRoot) === here
+    if (scope === 'project') return !here || !projectRoot || projectRoot === here
     return scope === 'user' || !place.sessionId || !sessionId || sessionId === place.sessionId
   }
 }
 
 /** The same folder has many names. */
-export function normalizeProjectRoot(folder: string): string | undefined {
-  if (!folder.trim()) return
-  const absolute = path.resolve(folder.trim())
-  try {
-    return realpathSync(absolute)
-  } catch {
-    return absolute
-  }
-}
+export const normalizeProjectRoot = (folder: string): string | undefined => workingFolder(folder) || undefined
 
 const usualMatches = 10
 const mostMatches = 20

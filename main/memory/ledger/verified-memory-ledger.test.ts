@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, rmdirSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
@@ -67,6 +67,17 @@ test('forgetting leaves nothing behind, but for those in other folders', async (
   expect(await ledger.listActiveFacts({ projectRoot: one })).toMatchObject({ facts: [] })
   expect(await ledger.listActiveFacts({ projectRoot: two })).toMatchObject({ facts: [{ value: 'other plan' }] })
   expect(await ledger.remember({ key: 'plan', value: 'new', projectRoot: one })).toMatchObject({ version: 1 })
+})
+
+test('whoever remembers something elsewhere is not looked for: their drive may sleep', async () => {
+  const { folder, ledger } = await makeLedger()
+  const [elsewhere, here] = ['elsewhere', 'here'].map((name) => path.join(folder, name))
+  mkdirSync(elsewhere!)
+  mkdirSync(here!)
+  await ledger.remember({ key: 'plan', value: 'other plan', projectRoot: elsewhere })
+  rmdirSync(elsewhere!)
+  symlinkSync(here!, elsewhere!) // whoever looked there would take it for this folder
+  expect(await ledger.listActiveFacts({ projectRoot: here })).toMatchObject({ facts: [] })
 })
 
 test('a changed line closes the ledger, and it stays as it is', async () => {

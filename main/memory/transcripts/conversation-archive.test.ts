@@ -106,6 +106,21 @@ test('with a key the mirror is sealed, and opens for who has it', async () => {
   expect(readArchivedTranscript('unknown', places)).toEqual([])
 })
 
+test('the mirror of a chat that has moved moves along, and is not taken for another one behind a link', async () => {
+  const moving = { ...conversation, conversationId: 'moving' }
+  const kept = () => mirrors().filter((name) => name.endsWith('moving.jsonl'))
+  await conversationArchive.save(moving)
+  const before = kept()
+  await conversationArchive.save({ ...moving, workspaceRoot: root })
+  expect([kept().length, kept()]).toEqual([1, expect.not.arrayContaining(before)])
+
+  const linked = path.join(root, 'linked projects')
+  symlinkSync(places.projectsRoot, linked)
+  await conversationArchive.save({ ...moving, workspaceRoot: root, projectsRoot: linked })
+  expect(kept()).toHaveLength(1)
+  await conversationArchive.save({ ...moving, workspaceRoot: root, read: reading([]) })
+})
+
 test('the work of subagents is kept, and not searched', async () => {
   await conversationArchive.save({ ...conversation, subagentId: 'ses_2' })
   expect(mirrors()).toContainEqual(expect.stringMatching(/transcripts\/subagents\/ses_2\.jsonl$/))

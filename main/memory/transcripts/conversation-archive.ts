@@ -1,4 +1,6 @@
 import { existsSync, statSync } from 'node:fs'
+import { realpath, rm } from 'node:fs/promises'
+import path from 'node:path'
 import { setImmediate as letOthersWork } from 'node:timers/promises'
 import type { EngineSessionMessage } from '#platform/engine/index.ts'
 import { textLength } from '#platform/engine/store/json-in-pieces.ts'
@@ -235,9 +237,16 @@ class BackgroundArchive implements ConversationArchive, ConversationHosts {
 
   /** Nothing for one in which nothing was said yet. What was taken back must not stay here. */
   async #saveWhole({ read, ...conversation }: WithMirror): Promise<void> {
+    const { searchDbPath, transcriptPath } = conversation
+    const id = keptId(conversation)
     const transcript = await read()
-    if (!isAnythingSaid(transcript) && !existsSync(conversation.transcriptPath)) return
+    const former = this.#withIndex(
+      searchDbPath,
+      (index) => index.notes.mirrorOf(id)?.path ?? index.transcriptPathOf(id),
+    )
+    if (!isAnythingSaid(transcript) && ![former, transcriptPath].some(existsSync)) return
     await this.#write({ ...conversation, transcript })
+    await removeFormer(former, transcriptPath)
   }
 
   #write(conversation: ReadConversation, beginning?: MirrorBeginning): Promise<Saved> {
@@ -246,6 +255,13 @@ class BackgroundArchive implements ConversationArchive, ConversationHosts {
       saveInThread(conversation, beginning),
     )
   }
+}
+
+/** Of a conversation that works in another folder now. What is taken back there would stay here. */
+async function removeFormer(former: string, mirror: string): Promise<void> {
+  if (path.basename(former) !== path.basename(mirror)) return // there was none
+  const [place, newPlace] = await Promise.all([former, mirror].map((file) => realpath(file).catch(() => file)))
+  if (place !== newPlace) await rm(former, { force: true })
 }
 
 async function saveInThread({ transcript, ...conversation }: ReadConversation, beginning?: MirrorBeginning) {

@@ -84,10 +84,11 @@ export const saveTaken = (conversation: Omit<ReadConversation, 'transcript'>, be
 export const isAnythingSaid = (transcript: readonly EngineSessionMessage[]): boolean =>
   transcript.some(({ type }) => type === 'user' || type === 'assistant')
 
-function titleOf({ conversationId, transcript }: ReadConversation): string {
-  const prompt = transcript.find((message) => message.type === 'user')?.text.trim() ?? ''
-  return (typedPrompt(prompt) || prompt).slice(0, longestTitle).trim() || conversationId
-}
+const titleOf = ({ conversationId, transcript }: ReadConversation): string =>
+  titleBy(transcript.find((message) => message.type === 'user')?.text) || conversationId
+
+/** A conversation is called after its first prompt. */
+export const titleBy = (prompt = ''): string => (typedPrompt(prompt) || prompt.trim()).slice(0, longestTitle).trim()
 
 /** Makes everything found that was said until now. */
 export const indexTails = (searchDbPath?: string): void => withSearchIndex(searchDbPath, (index) => index.indexTails())

@@ -73,17 +73,17 @@ test('what the cloud says late is said of nobody else', async () => {
   }
 })
 
-test('who works without the cloud has their own model, and gets that of the cloud back with it', async () => {
+test('who works without the cloud has their own model, and gets that of the cloud back at a later start', async () => {
   const { runtime } = await startTestRuntime()
   const session = sessionOf('ada')
   const account = { currentSession: session, onSessionChange: () => () => {} } as unknown as CloudAccount
-  const coordinator = new AuthCoordinator(account, () => runtime)
+  const start = () => new AuthCoordinator(account, () => runtime)
   const chosen = () => runtime.prefs.selectedModel
   const leaveAndReturn = (model: string) => {
     runtime.selectModel(model)
-    coordinator.enterLocalOnlyMode()
+    start().enterLocalOnlyMode()
     const meanwhile = chosen()
-    coordinator.activateVerifiedSession(session)
+    start().activateVerifiedSession(session, { isAsBefore: true })
     return [meanwhile, chosen()]
   }
   expect(leaveAndReturn('google/gemini-4-carbon')).toEqual([AGENT_TAVIK_MODEL_OPTION_ID, 'google/gemini-4-carbon'])

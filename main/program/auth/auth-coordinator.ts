@@ -36,8 +36,6 @@ export class AuthCoordinator {
   #isConfirmed = false
   #lastVerifiedAt = 0
   #nextLook: NodeJS.Timeout | undefined
-  /** The cloud's model that was chosen before the person had to do without. */
-  #leftModel: string | undefined
 
   constructor(account: CloudAccount, getRuntime: () => DesktopRuntime) {
     this.#getRuntime = getRuntime
@@ -96,7 +94,7 @@ export class AuthCoordinator {
     runtime.localOnlyMode = false
 
     const { localOnlyMode, vantrelMode, runtimeTrack, selectedModel } = runtime.prefs
-    const cloudModel = isAgentTavikModelSelection(selectedModel) ? this.#cloudModelFor(runtime, isAsBefore) : undefined
+    const cloudModel = isAgentTavikModelSelection(selectedModel) ? this.#cloudModelFor(runtime, isAsBefore) : ''
     if (localOnlyMode || vantrelMode !== 'cloud' || runtimeTrack !== 'pro' || cloudModel) {
       runtime.applyPrefs({
         localOnlyMode: false,
@@ -106,7 +104,7 @@ export class AuthCoordinator {
         ...(cloudModel && { selectedModel: cloudModel }),
       })
     }
-    this.#leftModel = undefined
+    this.#forgetLeftModel()
     runtime.engine.setAccessToken(session.accessToken)
     this.pushAuthStateToWeb(session)
     this.#warmUp({ hydrateJobs })
@@ -116,9 +114,14 @@ export class AuthCoordinator {
    * The one that was left when the cloud was, else the usual one for who has no model here. A choice of before stays: that
    * model may be away only for now.
    */
-  #cloudModelFor({ localModels }: DesktopRuntime, isAsBefore: boolean): string | undefined {
-    if (this.#leftModel || isAsBefore) return this.#leftModel
-    return hasAgentModel(localModels.buildSnapshot()) ? undefined : defaultCloudModelId
+  #cloudModelFor({ localModels, prefs: { leftCloudModel } }: DesktopRuntime, isAsBefore: boolean): string {
+    if (leftCloudModel || isAsBefore) return leftCloudModel
+    return hasAgentModel(localModels.buildSnapshot()) ? '' : defaultCloudModelId
+  }
+
+  #forgetLeftModel() {
+    const { applyPrefs, prefs } = this.#getRuntime()
+    if (prefs.leftCloudModel) applyPrefs({ leftCloudModel: '' })
   }
 
   /** From now on nothing goes to the cloud, also after the next start. */
@@ -148,7 +151,7 @@ export class AuthCoordinator {
       // Pages forget the account at this, which they don't when the network is gone.
       this.pushAuthStateToWeb(null)
       this.#goLocal({ forGood: true })
-      this.#leftModel = undefined
+      this.#forgetLeftModel()
       await toldCloud
       runtime.logger.info('auth', 'Logged out')
     } finally {
@@ -262,7 +265,7 @@ export class AuthCoordinator {
     this.#accountId = session?.accountId
     if (left !== undefined && left !== session?.accountId) {
       this.#isConfirmed = false
-      this.#leftModel = undefined
+      this.#forgetLeftModel()
       if (!runtime.authVerified) this.#makePagesForget(left)
       personLeaves()
     }
@@ -292,10 +295,9 @@ export class AuthCoordinator {
     this.pushAuthLocalOnlyToWeb(forGood || isLocalByChoice(runtime))
     const { localOnlyMode, selectedModel } = runtime.prefs
     const needsCloud = !shouldBypassCloudAuthForSubmit(selectedModel)
-    if (needsCloud) this.#leftModel = selectedModel
     const patch: Partial<DesktopPrefs> = {
       ...(forGood && !localOnlyMode && { localOnlyMode: true, vantrelMode: 'local', runtimeTrack: 'local' }),
-      ...(needsCloud && { selectedModel: AGENT_TAVIK_MODEL_OPTION_ID }),
+      ...(needsCloud && { selectedModel: AGENT_TAVIK_MODEL_OPTION_ID, leftCloudModel: selectedModel }),
     }
     if (Object.keys(patch).length > 0) runtime.applyPrefs(patch)
     this.#warmUp({ hydrateJobs })

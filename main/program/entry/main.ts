@@ -31,7 +31,8 @@ try {
 function prepareShell() {
   // For all that is loaded from here on. Not by the environment, which agents' commands inherit; it goes with its version.
   if (app.isPackaged) enableCompileCache(path.join(app.appPath, 'compile-cache'))
-  app.userDataPath = process.env.VX_USER_DATA_DIR?.trim() || app.userDataPath
+  // An installed program leaves the folder that it was started in.
+  app.userDataPath = path.resolve(process.env.VX_USER_DATA_DIR?.trim() || app.userDataPath)
   const { commandLine } = app
   if (isSmokeExit()) commandLine.append('headless', 'new')
   if (shouldDisableGpuCompositing()) commandLine.append('disable-gpu-compositing')

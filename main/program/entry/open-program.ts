@@ -2,7 +2,6 @@ import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { ShellPage, ShellWindow } from '#platform/shell/types.ts'
 import { hearFromLaunchFolders, namedFolder } from '../../base/env/launch-workspace.ts'
 import { getDesktopLogger } from '../../base/logger.ts'
-import { resolveLoginShellEnv } from '../../base/processes/login-shell-env.ts'
 import { pageLoadGate } from '../../base/quiet-gate.ts'
 import { desktopShell } from '../../base/shell.ts'
 import { registerPrivilegedSchemes } from '../../host/schemes/schemes.ts'
@@ -10,6 +9,7 @@ import { createPrimaryWindow, getPrimaryWindow } from '../../host/windows/deskto
 import { registerEarlyIpcHandlers } from '../../host/windows/early-handlers.ts'
 import { savedPlacement } from '../../host/windows/window-placement.ts'
 import type { BootedDesktop } from '../booted-desktop.ts'
+import { leaveStartFolder } from './leave-start-folder.ts'
 import { Reception } from './reception.ts'
 import { describeFault } from './report-failed-start.ts'
 
@@ -54,7 +54,9 @@ async function openFirstWindow(): Promise<ShellWindow> {
   registerEarlyIpcHandlers()
   loadRuntime().catch(() => {}) // whoever needs it finds and reports the fault
   await Promise.all([started, hearFromLaunchFolders()])
-  return createPrimaryWindow()
+  const window = createPrimaryWindow()
+  if (app.isPackaged) leaveStartFolder()
+  return window
 }
 
 const loadRuntime = () => import('../boot.ts')
@@ -65,6 +67,7 @@ async function bootBehind(page: ShellPage, reception: Reception) {
   const loaded = new Promise<void>((resolve) => page.on('load-finished', resolve))
   await Promise.race([loaded, pageLoadGate.wait(40, longestLoad)]) // no gate hears of a page from elsewhere
 
+  const { resolveLoginShellEnv } = await import('../../base/processes/login-shell-env.ts')
   void resolveLoginShellEnv()
   await keyring // account, keys and sealed stores are opened at once
   if (!getPrimaryWindow()) return // closed meanwhile, and the program with it

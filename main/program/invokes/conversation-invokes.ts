@@ -1,11 +1,21 @@
-import type { CloudConversation, ConversationCalls, LocalConversationPlace } from '#shared/ipc/calls/conversations.ts'
+import type { EngineSessionMessage } from '#platform/engine/index.ts'
+import type {
+  CloudConversation,
+  ConversationCalls,
+  LocalConversation,
+  LocalConversationPlace,
+} from '#shared/ipc/calls/conversations.ts'
 import { booleanOf, listOf, numberOf, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { runInThread } from '../../base/thread.ts'
+import type { TranscriptEnd } from '../../engine/events/transcript.ts'
+import { promptFiles } from '../../engine/turns/attachments.ts'
 import { invokeFamily } from '../../host/ipc/invoke-family.ts'
 import { conversationArchive, readArchivedTranscript } from '../../memory/transcripts/conversation-archive.ts'
+import { titleBy } from '../../memory/transcripts/save-conversation.ts'
 import { withSearchIndex } from '../../memory/transcripts/with-search-index.ts'
 import type { DesktopRuntime } from '../desktop-runtime.ts'
+import type { StoredPrompt } from '../prompts/prompt-intake.ts'
 import { stopWork } from '../stop-work.ts'
 import { conversationMessages } from './conversation-messages.ts'
 
@@ -23,29 +33,34 @@ type Host = Pick<
  * signs out leaves nothing of them to the next person.
  */
 export const conversationInvokes = invokeFamily<ConversationCalls, Host>({
-  async ideListLocalConversations({ engine, whoIsHere }, params) {
+  async ideListLocalConversations({ engine, prompts, whoIsHere }, params) {
     await engine.allListed().catch(report('list-all'))
+    const after = placeOf(params.after)
+    const begun = after ? [] : await listBegun({ engine, prompts })
     return withSearchIndex(undefined, (index) => {
-      const listing = { after: placeOf(params.after), withCloud: params.withCloud === true }
-      const page = index.listLocalConversations(whoIsHere(), listing)
-      return { ...page, hasMore: page.hasMore || index.lacksOlder }
+      const page = index.listLocalConversations(whoIsHere(), { after, withCloud: params.withCloud === true })
+      const isOnPage = (id: string) => page.conversations.some((listed) => listed.id === id)
+      const unlisted = begun.filter(({ id }) => !isOnPage(id) && !index.isListed(id))
+      return {
+        conversations: [...unlisted, ...page.conversations],
+        hasMore: page.hasMore || index.lacksOlder,
+      }
     })
   },
   async ideSearchLocalConversations({ whoIsHere }, { query }) {
     await conversationArchive.makeSearchable().catch(report('make-searchable'))
     return { conversations: await inThread('findLocalConversations', [textOf(query) ?? '', whoIsHere()]) }
   },
-  async ideLoadLocalConversation({ engine, transcriptKey }, params) {
+  async ideLoadLocalConversation({ engine, prompts, transcriptKey }, params) {
     const id = trimmedTextOf(params.id)
     if (!id) return noId
     const before = trimmedTextOf(params.before)
-    const stored = await engine.readConversation(id, before).catch(report('engine-transcript'))
-    if (!stored?.messages.length && !stored?.canPutBack) {
-      const transcript = readArchivedTranscript(id, { localEncryptionKey: transcriptKey })
-      return { messages: conversationMessages(transcript) }
-    }
-    const isRunning = !before && engine.isTurnActive(id)
-    return { ...stored, messages: conversationMessages(stored.messages, { isEnd: !before, isRunning }) }
+    const { stored, waiting } = await readWithWaiting({ engine, prompts }, id, before)
+    const isKnown = stored && (stored.messages.length > 0 || stored.canPutBack)
+    const transcript = isKnown ? stored.messages : readArchivedTranscript(id, { localEncryptionKey: transcriptKey })
+    const isRunning = !before && (waiting.some(({ isDropped }) => !isDropped) || engine.isTurnActive(id))
+    const messages = conversationMessages([...transcript, ...waiting.map(messageOf)], { isEnd: !before, isRunning })
+    return isKnown ? { ...stored, messages } : { messages }
   },
   async ideUpdateLocalConversation(host, params) {
     const id = trimmedTextOf(params.id)
@@ -78,6 +93,40 @@ export const conversationInvokes = invokeFamily<ConversationCalls, Host>({
     return { withoutText: await conversationArchive.withoutText(conversations.map(({ id }) => id)) }
   },
 })
+
+/** New chats whose first prompt no agent has yet. */
+function listBegun({ engine, prompts }: Pick<Host, 'engine' | 'prompts'>): Promise<LocalConversation[]> {
+  const latestFirst = prompts.waiting().toReversed()
+  const first = new Map(latestFirst.map((waiting) => [waiting.prompt.conversationId, waiting]))
+  return Promise.all(
+    [...first].map(async ([id, { prompt, saidAt }]) => {
+      const { folder } = await engine.findPlace(id)
+      const accountId = engine.accountOf(id)
+      return { id, title: titleBy(prompt.text), workspace: folder, updatedMs: saidAt, ...(accountId && { accountId }) }
+    }),
+  )
+}
+
+/** What the engine knows of a conversation, and what was said in it and is still on its way there. */
+async function readWithWaiting(
+  { engine, prompts }: Pick<Host, 'engine' | 'prompts'>,
+  id: string,
+  before?: string,
+): Promise<{ stored: TranscriptEnd | null; waiting: readonly StoredPrompt[] }> {
+  const [first] = prompts.waiting(id)
+  const stored = await engine.readConversation(id, before).catch(report('engine-transcript'))
+  const waiting = prompts.waiting(id)
+  // It may have arrived just behind what was read.
+  if (first && first.id !== waiting[0]?.id) return readWithWaiting({ engine, prompts }, id, before)
+  return { stored, waiting: before ? [] : waiting }
+}
+
+/** As it will stand in the transcript, but for the texts of documents. */
+function messageOf({ id, prompt, saidAt }: StoredPrompt): EngineSessionMessage {
+  const { files, images, text } = prompt
+  const documents = files.map(({ dataBase64 = '', mimeType, name }) => ({ data: dataBase64, mimeType, name }))
+  return { type: 'user', id, text, files: promptFiles([...images, ...documents]), time: { created: saidAt } }
+}
 
 function readCloudConversation(value: unknown): CloudConversation | null {
   const told = recordOf(value)

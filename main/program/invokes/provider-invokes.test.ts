@@ -27,7 +27,8 @@ test('a server of the person is asked as soon as it is named, and steps in for t
   })
   expect(await fallback('Bearer x')).toMatchObject({ fallbackModelId: 'vantrel/google/gemini-4-neon' })
 
-  const ergo = { ...runtime.providers.ergo, current: { ...runtime.providers.ergo.current, reachable: false } }
+  const current = { ...runtime.providers.ergo.current, reachable: false }
+  const ergo = { current, refresh: async () => current }
   const away = { ...runtime, providers: { ...runtime.providers, ergo }, getCloudAuthHeader: async () => null }
   expect(await findFallback(failure, away)).toBeNull()
 

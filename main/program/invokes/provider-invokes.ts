@@ -1,3 +1,4 @@
+import type { ErgoStatus } from '#shared/contracts/status.ts'
 import type { ProviderCalls } from '#shared/ipc/calls/providers.ts'
 import { type JsonRecord, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import {
@@ -72,10 +73,22 @@ function saveKey({ secret }: DesktopRuntime, name: string, typed: unknown): void
 }
 
 async function refreshErgo(runtime: DesktopRuntime) {
-  const ergoStatus = await runtime.providers.ergo.refresh()
+  return tellErgo(runtime, await runtime.providers.ergo.refresh())
+}
+
+async function tellErgo(runtime: DesktopRuntime, ergoStatus: ErgoStatus) {
   const told = { ergoStatus, models: await listModels(runtime) }
   runtime.windowBus.pushIdeEventToWeb({ kind: 'ergo_status', ...told })
   return { ok: true, ...told }
+}
+
+/** For a turn, which doesn't wait until pages have heard what is new. */
+export async function askErgoServer(runtime: DesktopRuntime): Promise<void> {
+  const { ergo } = runtime.providers
+  const before = ergo.current
+  const now = await ergo.refresh()
+  const isSame = before.reachable === now.reachable && before.model === now.model && before.maxCtx === now.maxCtx
+  if (!isSame) ask(runtime, () => tellErgo(runtime, now))
 }
 
 async function refreshFireworks(runtime: DesktopRuntime) {

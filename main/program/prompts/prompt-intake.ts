@@ -11,12 +11,23 @@ interface WaitingPrompt {
   readonly prompt: Prompt
   /** Its id once it is stored, after which nothing can lose it. Null when it can't be. */
   readonly accepted: Promise<string | null>
+  /** The same id, as long as the prompt stands in no transcript. */
+  waitsAs: string | null
+  readonly saidAt: number
   /** The engine has it and will tell how its turn ends. */
   isSending: boolean
   /** The person has stopped it before. */
   isDropped: boolean
   /** Whoever has said it. When they are back, the engine has it in its chat, unanswered. */
   readonly left: AbortSignal
+}
+
+export interface StoredPrompt {
+  readonly id: string
+  readonly prompt: Prompt
+  readonly saidAt: number
+  /** Nobody will answer it. */
+  readonly isDropped: boolean
 }
 
 /**
@@ -29,6 +40,8 @@ export class PromptIntake {
   /** The first one of each conversation is at work. */
   readonly #queues = personal(() => new Map<string, WaitingPrompt[]>())
   readonly #held = new Map<string, Promise<void>>()
+  /** The conversation that begins with what was said in the new chat which the window shows; "" before. */
+  #begun = ''
 
   constructor(getRuntime: () => DesktopRuntime, readPdf: ReadPdf) {
     this.#getRuntime = getRuntime
@@ -37,21 +50,59 @@ export class PromptIntake {
 
   /** `acknowledge` hears whether it is stored, before anything else happens to it. */
   send(said: Prompt, acknowledge: (accepted: boolean) => void): void {
-    const prompt = { ...said, conversationId: this.#conversationOf(said.conversationId) }
-    const accepted = this.#accept(prompt)
-    const waiting = {
+    const { chatStates, engine } = this.#getRuntime()
+    const conversationId = this.#conversationOf(said.conversationId)
+    const prompt = { ...said, conversationId }
+    if (!said.isBehind && !engine.getActiveConversationId()) this.#begun = conversationId
+    const left = untilLeft()
+    const accepted = this.#accept(prompt).then((id) => {
+      waiting.waitsAs = id
+      acknowledge(id !== null)
+      if (id && !left.aborted) {
+        this.#show(conversationId)
+        chatStates.begin(conversationId)
+      }
+      return id
+    })
+    const waiting: WaitingPrompt = {
       prompt,
-      accepted: accepted.then((id) => {
-        acknowledge(id !== null)
-        return id
-      }),
+      accepted,
+      waitsAs: null,
+      saidAt: Date.now(),
       isSending: false,
       isDropped: false,
-      left: untilLeft(),
+      left,
     }
-    const queue = this.#queues().get(prompt.conversationId)
+    const queue = this.#queues().get(conversationId)
     if (queue) queue.push(waiting)
-    else void this.#work(prompt.conversationId, [waiting])
+    else void this.#work(conversationId, [waiting])
+  }
+
+  /** What the new chat has become that the window shows, if anything was said in it. */
+  get begun(): string {
+    return this.#begun
+  }
+
+  /** The window shows this conversation, or another new chat. */
+  lookAt(conversationId: string): void {
+    if (conversationId !== this.#begun) this.#begun = ''
+  }
+
+  /**
+   * From now on the window's new chat is this conversation, and a folder that is chosen there belongs to it. Before, the prompt
+   * might have been refused, and the chat be a new one still.
+   */
+  #show(conversationId: string) {
+    const { engine } = this.#getRuntime()
+    if (conversationId && conversationId === this.#begun && !engine.getActiveConversationId())
+      engine.setConversation(conversationId)
+  }
+
+  /** What was said, by default in any conversation, and stands in no transcript yet. Oldest first in each. */
+  waiting(conversationId?: string): readonly StoredPrompt[] {
+    const queues = this.#queues()
+    const prompts = conversationId === undefined ? [...queues.values()].flat() : (queues.get(conversationId) ?? [])
+    return prompts.flatMap(({ waitsAs: id, ...waiting }) => (id ? { ...waiting, id } : []))
   }
 
   /** Whether the engine doesn't have all yet that was said in a conversation. */
@@ -124,6 +175,7 @@ export class PromptIntake {
       } catch (error) {
         logNonFatalError('desktop/prompts', error, 'send-prompt') // the next start finds it
       }
+      waiting.waitsAs = null
     }
     queues.delete(conversationId)
   }
@@ -142,7 +194,7 @@ export class PromptIntake {
     if (left.aborted) return
     if (waiting.isDropped) return engine.keepPrompt({ ...prompt, text, attachments, accepted })
     waiting.isSending = true
-    await this.#hand({ ...prompt, said: prompt.text, text, attachments, accepted })
+    await this.#hand({ ...prompt, said: prompt.text, text, attachments, accepted, isBehind: true })
     waiting.isSending = false
   }
 

@@ -61,7 +61,7 @@ function tellOfPrompt(runtime: DesktopRuntime, prompt: Prompt): void {
 function runCommand(runtime: DesktopRuntime, message: PageMessage, text: string): boolean {
   const { tavikControl, typedCommands } = runtime
   const conversationId = trimmedTextOf(message.conversationId) ?? ''
-  const isTaken = typedCommands.run(text, conversationId)
+  const isTaken = typedCommands.run(text, conversationId, { isBehind: message.isBehind === true })
   if (!isTaken) return false
   const said = { conversationId, text: redactCloudTunnelInvites(text), turnId: trimmedTextOf(message.turnId) }
   showInOtherWindows(runtime, { ...said, model: '' })

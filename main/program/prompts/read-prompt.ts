@@ -25,6 +25,8 @@ export interface Prompt {
   readonly recall: readonly RecallEntry[]
   /** As its window calls the turn that begins with it. */
   readonly turnId: string | undefined
+  /** The person has another chat before them. */
+  readonly isBehind: boolean
 }
 
 const mostImages = 4
@@ -53,6 +55,7 @@ export function readPrompt(message: PageMessage, model: string): Prompt | null {
     escalateFastPathRuleId: trimmedTextOf(message.escalateFastPathRuleId),
     recall: listOf(message.recall, readRecall),
     turnId: trimmedTextOf(message.turnId),
+    isBehind: message.isBehind === true,
   }
 }
 

@@ -18,10 +18,11 @@ test('a prompt whose document takes its time comes before what was said after it
   say({ method: 'submit', id: 'a', conversationId: 'c1', fileAttachments: [pdf] })
   say({ method: 'steer', id: 'b', conversationId: 'c1', text: 'And a fence.' })
   await page.hears({ id: 'b', accepted: true })
-  expect(page.told).toEqual([
+  expect(page.told.filter((said) => 'accepted' in said)).toEqual([
     { id: 'a', accepted: true },
     { id: 'b', accepted: true },
   ])
+  expect(model.requests).toEqual([])
 
   reading.resolve(planText)
   await page.hears({ kind: 'ended', ending: 'finished', conversationId: 'c1' })
@@ -52,10 +53,15 @@ test('while a prompt is on its way, its chat is neither copied nor taken back', 
 
 test('Stop also stops a prompt that the engine does not have yet, which stays in its conversation', async () => {
   const reading = Promise.withResolvers<typeof planText>()
-  const { model, page, say } = await startTestRuntime({ answers: [['Hello.']], readPdf: () => reading.promise })
+  const { model, page, runtime, say } = await startTestRuntime({
+    answers: [['Hello.']],
+    readPdf: () => reading.promise,
+  })
   say({ method: 'submit', conversationId: 'c1', turnId: 't1', text: 'Read this.', fileAttachments: [pdf] })
   say({ method: 'interrupt', conversationId: 'c1' })
   await page.hears({ kind: 'ended', ending: 'interrupted', turnId: 't1', conversationId: 'c1' })
+  const { messages } = await runtime.features.invokes.ideLoadLocalConversation!({ id: 'c1' })
+  expect(messages).toMatchObject([{ text: 'Read this.' }, { ending: 'interrupted', streaming: false }])
 
   reading.resolve(planText)
   say({ method: 'submit', conversationId: 'c1', text: 'Plant a tree.' })
@@ -66,6 +72,39 @@ test('Stop also stops a prompt that the engine does not have yet, which stays in
     expect.stringMatching(/^Read this\./),
     'Plant a tree.',
   ])
+})
+
+test('a prompt that waits stands in its chat, which is on the list and can be stopped', async () => {
+  const reading = Promise.withResolvers<typeof planText>()
+  const loading = Promise.withResolvers<void>()
+  const { page, runtime, say } = await startTestRuntime({
+    answers: [[{ until: loading.promise }, 'Hello.']],
+    readPdf: () => reading.promise,
+  })
+  const { ideListLocalConversations, ideLoadLocalConversation } = runtime.features.invokes
+  const find = async () => [
+    (await ideListLocalConversations!({})).conversations,
+    (await ideLoadLocalConversation!({ id: 'c1' })).messages,
+  ]
+  const shown = [
+    [expect.objectContaining({ id: 'c1', title: 'Read this.', workspace: runtime.activeCwd })],
+    [
+      expect.objectContaining({ role: 'user', text: 'Read this.' }),
+      expect.objectContaining({ role: 'assistant', text: '', streaming: true }),
+    ],
+  ]
+  say({ method: 'submit', id: 'a', conversationId: 'c1', text: 'Read this.', fileAttachments: [pdf] })
+  await page.hears({ id: 'a', accepted: true })
+  expect(await find()).toEqual(shown)
+  await page.hears({ kind: 'chat_states', chatStates: { c1: 'working' } })
+
+  reading.resolve(planText)
+  await vi.waitFor(() => expect(runtime.prompts.isWaiting('c1')).toBe(false))
+  await vi.waitFor(async () => expect(await find()).toEqual(shown))
+  say({ method: 'interrupt', conversationId: 'c1' })
+  await page.hears({ kind: 'ended', ending: 'interrupted', conversationId: 'c1' })
+  await page.hears({ kind: 'chat_states', chatStates: {} })
+  loading.resolve()
 })
 
 test('a prompt whose person leaves is answered for nobody, and stands in its conversation', async () => {

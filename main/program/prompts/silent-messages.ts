@@ -1,12 +1,12 @@
 import type { PageMessage, SilentMethod } from '#shared/ipc/events.ts'
 import { listOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
-import { folderIsAway } from '#shared/text/turn-refusals.ts'
 import { isSmokeExit } from '../../base/env/smoke-env.ts'
 import { hearFrom, isSilent } from '../../base/files/resolve-directory.ts'
 import { bringBack } from '../bring-back.ts'
 import type { DesktopRuntime } from '../desktop-runtime.ts'
 import { stopWork } from '../stop-work.ts'
+import { isGone } from '../working-folder.ts'
 import { isSignedInOrLocal } from './is-signed-in-or-local.ts'
 
 type Handler = (runtime: DesktopRuntime, message: PageMessage) => void
@@ -44,6 +44,7 @@ export const silentMessages: Readonly<Record<SilentMethod, Handler>> = {
     const cwd = trimmedTextOf(message.cwd)
     const isMoved = !conversationId.trim() && cwd !== undefined && cwd !== runtime.activeCwd
     runtime.chatStates.lookAt(conversationId.trim())
+    runtime.prompts.lookAt(conversationId.trim())
     // Mostly the person comes back from another program.
     if (message.isBack === true && !isMoved && conversationId.trim() === engine.getActiveConversationId()) return
     const knownChildIds = listOf(message.knownChildIds, trimmedTextOf)
@@ -82,8 +83,7 @@ async function openFolder(runtime: DesktopRuntime, folder: string): Promise<void
   const conversationId = runtime.engine.getActiveConversationId()
   const opened = await runtime.requestWorkingDirectory(folder)
   if (opened.ok || opened.reason !== 'invalid') return
-  const message = `${folder} isn't there. ${folderIsAway}`
-  runtime.windowBus.pushEventToWeb({ kind: 'error', message, conversationId })
+  runtime.windowBus.pushEventToWeb({ kind: 'error', message: isGone(folder), conversationId })
 }
 
 /**

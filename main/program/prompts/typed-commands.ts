@@ -30,7 +30,7 @@ export class TypedCommands {
   }
 
   /** The answer comes as that of a turn. False while there is one already, which it would end for the page. */
-  run(text: string, conversation = ''): boolean {
+  run(text: string, conversation = '', { isBehind = false } = {}): boolean {
     const { engine, windowBus } = this.#getRuntime()
     const command = this.#find(text)
     if (!command) return false
@@ -43,7 +43,7 @@ export class TypedCommands {
       return false
     }
     // As with the first turn of a new chat, so that whoever reads the answer counts as having seen it.
-    if (!engine.getActiveConversationId()) engine.setConversation(conversationId)
+    if (!isBehind && !engine.getActiveConversationId()) engine.setConversation(conversationId)
     const control = new AbortController()
     running.set(control, conversationId)
     const { signal } = control

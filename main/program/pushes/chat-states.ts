@@ -110,6 +110,12 @@ export class ChatStates {
     this.refresh()
   }
 
+  /** Something was said in the chat. Until an agent has it, the engine knows of no turn. */
+  begin(conversationId: string): void {
+    this.#of(conversationId).isTurnOn = true
+    this.refresh()
+  }
+
   /** The program ends, and stops all agents. At the next start their chats say so. */
   cutOff(): void {
     for (const [id, { isTurnOn }] of this.#chats()) if (isTurnOn) this.#noteEnding(id, 'failed')

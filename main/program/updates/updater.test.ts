@@ -88,6 +88,25 @@ test('nobody is asked to restart while an agent works, or restarts one that work
   expect(seen).toEqual(['works', 'rests', 'says yes', 'works', 'works', 'rests', 'says yes', 'rests'])
 })
 
+test('who has said "Later" and then wants the newer version is asked once, when no agent works', async () => {
+  const answers = [false, true]
+  let isAgentAtWork = false
+  const confirmRestart = vi.fn(async () => answers.shift()!)
+  const { quitAndInstall, releases, updater } = setUp({
+    isPackaged: true,
+    isAgentAtWork: () => isAgentAtWork,
+    confirmRestart,
+  })
+  releases.emit('downloaded', '1.1.0')
+  await vi.waitFor(() => expect(answers).toEqual([true]))
+  isAgentAtWork = true
+  updater.applyPendingUpdate()
+  updater.applyPendingUpdate()
+  isAgentAtWork = false
+  await vi.waitFor(() => expect(quitAndInstall).toHaveBeenCalledOnce(), 10_000)
+  expect(confirmRestart).toHaveBeenCalledTimes(2)
+})
+
 test('a newer version that a person wants while an agent works is loaded, and nothing restarts', () => {
   const { updater, releases, states, quitAndInstall } = setUp({ isPackaged: true, isAgentAtWork: () => true })
   updater.applyPendingUpdate()

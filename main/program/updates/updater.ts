@@ -3,6 +3,7 @@ import type { ShellUpdater } from '#platform/shell/types.ts'
 import type { BuildInfo, UpdateState } from '#shared/contracts/build.ts'
 import { apiHttpClientFacade } from '#shared/http/api-http-client.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
+import { withKeyEnv } from '../../base/env/key-env.ts'
 import type { DesktopLogger } from '../../base/logger.ts'
 import { classifyUpdateError } from './update-failure.ts'
 import { evaluateUpdateManifest } from './update-manifest.ts'
@@ -35,7 +36,10 @@ export class Updater {
   #state: UpdateState
   /** A person waits for the answer of the check that runs. */
   #isManual = false
-  #isDownloaded = false
+  /** The version that is ready; "" before. */
+  #downloaded = ''
+  /** The person is asked, or will be once no agent works. */
+  #isOffering = false
   #quitScope: 'quit' | 'restart' = 'quit'
 
   constructor(options: UpdaterOptions) {
@@ -75,7 +79,7 @@ export class Updater {
   /** A person asked. The state tells what comes of it. */
   requestUpdateCheck(): void {
     const { isPackaged, onState } = this.#options
-    if (this.#isDownloaded) {
+    if (this.#downloaded) {
       onState(this.#state) // a check that fails would take the way to install it
       return
     }
@@ -92,8 +96,9 @@ export class Updater {
   /** A person wants the newer version. While an agent works it is only loaded: the question comes after the work. */
   applyPendingUpdate(): void {
     if (!this.#options.isPackaged) return
-    if (this.#isDownloaded && !this.#options.isAgentAtWork()) this.#restart()
-    else this.requestUpdateCheck()
+    if (!this.#downloaded) this.requestUpdateCheck()
+    else if (this.#options.isAgentAtWork()) void this.#offerRestart()
+    else this.#restart()
   }
 
   /** For what outlives the program: whether it will be back at once. */
@@ -124,9 +129,9 @@ export class Updater {
     shellUpdater.on('error', (error) => this.#handleUpdaterError(error))
     shellUpdater.on('downloaded', (version) => {
       this.#isManual = false
-      this.#isDownloaded = true
+      this.#downloaded = version
       this.#offer({ status: 'ready', latestVersion: version, summary: `Vantrel ${version} is ready to restart.` })
-      void this.#offerRestart(version)
+      void this.#offerRestart()
     })
   }
 
@@ -135,22 +140,26 @@ export class Updater {
   }
 
   /** Once no agent works, and again if one does when the person says yes. */
-  async #offerRestart(version: string) {
+  async #offerRestart() {
+    if (this.#isOffering) return
+    this.#isOffering = true
     const { confirmRestart, isAgentAtWork } = this.#options
     try {
       do {
         while (isAgentAtWork()) await wait(restInterval, undefined, { ref: false })
-        if (!(await confirmRestart(version))) return
+        if (!(await confirmRestart(this.#downloaded))) return
       } while (isAgentAtWork())
       this.#restart()
     } catch (error) {
       logNonFatalError('desktop/updater', error, 'offer-restart')
+    } finally {
+      this.#isOffering = false
     }
   }
 
   #restart() {
     this.#quitScope = 'restart'
-    this.#options.shellUpdater.quitAndInstall()
+    this.#options.shellUpdater.quitAndInstall(withKeyEnv(process.env))
   }
 
   #checkReleases() {
@@ -174,7 +183,7 @@ export class Updater {
       const { decision, summary, ...latest } = evaluateUpdateManifest(this.#options.build, await this.#fetchManifest())
       if (decision === 'invalid') throw new Error('')
       if (decision === 'available') {
-        this.#offer({ status: this.#isDownloaded ? 'ready' : 'available', summary, ...latest })
+        this.#offer({ status: this.#downloaded ? 'ready' : 'available', summary, ...latest })
       } else if (explicit) {
         this.#set({ status: 'up_to_date', ...latest, canAutoApply: false, detail: '' })
       }

@@ -29,7 +29,8 @@ const macos: Opener = {
 }
 const windows: Opener = {
   open: (target) => ['explorer.exe', target],
-  reveal: (path) => ['explorer.exe', `/select,${path}`],
+  // Explorer understands a path between quotes, but not the option with it.
+  reveal: (path) => ['explorer.exe', '/select,', path],
 }
 
 const openableProtocols = ['http:', 'https:', 'mailto:']
