@@ -1,6 +1,16 @@
 import bencode, { type Bencoded } from 'bencode'
 
+const MINUS = '-'.charCodeAt(0)
+
 type Dictionary = { [key: string]: Bencoded }
+
+/** The package reads a text of less than no length again and again, for ever, and anybody can send one. */
+const readText = bencode.decode.buffer
+bencode.decode.buffer = () => {
+  const { data, position } = bencode.decode
+  if (data[position] === MINUS) throw new Error('a bencoded text has no length')
+  return readText()
+}
 
 /** Fails when the bytes hold something else. */
 export function decodeDictionary(bytes: Uint8Array): Dictionary {

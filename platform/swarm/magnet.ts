@@ -18,7 +18,8 @@ export function readMagnet(link: string): Magnet {
     btih: topics.map(readBtih).find(Boolean) ?? '',
     btmh: topics.map((topic) => /^urn:btmh:1220([0-9a-f]{64})$/i.exec(topic)?.[1]?.toLowerCase()).find(Boolean) ?? '',
     trackers: all('tr'),
-    webSeeds: all('ws').filter((url) => /^https?:/i.test(url)),
+    // What lies in a folder only the torrent tells. The address itself would bring a list of files.
+    webSeeds: all('ws').filter((url) => /^https?:.*[^/]$/i.test(url)),
     peers: all('x.pe'),
   }
   if (!magnet.btih && !magnet.btmh) throw new Error('The magnet link names no torrent.')

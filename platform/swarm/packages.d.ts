@@ -7,7 +7,7 @@ declare module 'bencode' {
   const bencode: {
     encode(value: Encodable): Uint8Array
     /** `position` is where the last decoded value ended. */
-    decode: { (bytes: Uint8Array): Bencoded | null; position: number }
+    decode: { (bytes: Uint8Array): Bencoded | null; position: number; readonly data: Uint8Array; buffer(): Uint8Array }
   }
   export default bencode
   export type { Bencoded, Encodable }
@@ -64,6 +64,9 @@ declare module 'bittorrent-protocol' {
     readonly peerExtendedMapping: { readonly [name: string]: number }
     /** Bytes of a message that hasn't come whole yet. */
     readonly _bufferSize: number
+    /** How many bytes still wait until the other side reads on. */
+    readonly _readableState: { readonly buffered: number }
+    _write(data: Uint8Array, done: (error: Error | null) => void): void
     _message(id: number, numbers: readonly number[], data: Uint8Array | null): void
     handshake(infoHash: Uint8Array, peerId: Uint8Array, extensions: { dht?: boolean; fast?: boolean }): void
     extended(name: string, payload: Uint8Array): void
@@ -83,6 +86,7 @@ declare module 'bittorrent-protocol' {
 }
 
 declare module 'bittorrent-dht' {
+  import type { Socket } from 'node:dgram'
   import { EventEmitter } from 'node:events'
 
   export default class DHT extends EventEmitter<{
@@ -92,7 +96,7 @@ declare module 'bittorrent-dht' {
     ready: []
     listening: []
   }> {
-    constructor(options?: { bootstrap?: false | readonly string[] })
+    constructor(options?: { bootstrap?: false | readonly string[]; socket?: Socket })
     readonly nodes: { toArray(): unknown[] }
     listen(port: number, address: string | undefined, done?: () => void): void
     address(): { port: number }

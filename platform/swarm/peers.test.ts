@@ -2,13 +2,13 @@ import { randomBytes } from 'node:crypto'
 import { once } from 'node:events'
 import { mkdir, mkdtemp, readFile, rm, utimes, writeFile } from 'node:fs/promises'
 import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import { type AddressInfo, connect } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import bencode from 'bencode'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startFilesPeer } from '#test/peers/files.ts'
-import { hashFile } from './file-hashes.ts'
+import { type FileHashes, hashFile } from './file-hashes.ts'
 import { Pace } from './pace.ts'
 import { Network } from './peers/network.ts'
 import { SharedFile } from './seed/shared-file.ts'
@@ -59,9 +59,12 @@ test.each(['v1', 'v2'] as const)('one file comes out of a %s torrent of several'
 
 test('a tracker tells who has the file', async () => {
   let port = 0
-  const tracker = createServer((_, response) => {
+  let asked = 0
+  const interval = 30 * 86_400
+  const tracker = createServer(({ url }, response) => {
+    if (url!.includes('peer_id=%2d%56%53')) asked++
     const peers = Buffer.from([127, 0, 0, 1, port >> 8, port & 255])
-    response.end(bencode.encode({ interval: 900, complete: 7, peers }))
+    response.end(bencode.encode({ interval, complete: 7, peers }))
   })
   await once(tracker.listen(0, '127.0.0.1'), 'listening')
   const trackers = [`http://127.0.0.1:${(tracker.address() as AddressInfo).port}/announce`]
@@ -71,7 +74,11 @@ test('a tracker tells who has the file', async () => {
   const flags = ['--out', path, '--final', '--magnet', other.magnet, '--bind', '127.0.0.1', '--no-dht', '--no-lsd']
   const { code, records } = await startHelper(['fetch', ...flags], {}, LAUNCHER).ended
   expect(code).toBe(0)
-  expect(records.at(-1)).toMatchObject({ seeders: 7, trackers: [{ url: trackers[0], status: 'ok', intervalSec: 900 }] })
+  expect(records.at(-1)).toMatchObject({
+    seeders: 7,
+    trackers: [{ url: trackers[0], status: 'ok', intervalSec: interval }],
+  })
+  expect(asked).toBe(1)
   expect((await readFile(path)).equals(bytes)).toBe(true)
   await other.close()
   tracker.close()
@@ -94,6 +101,16 @@ test('web server and peers share the work, and what is there stays', async () =>
   expect({ peers, seeders }).toMatchObject({ seeders: 1, peers: [{ client: expect.stringContaining('libtorrent') }] })
 })
 
+/** Shares what lies at this path as the model. */
+async function shareAs(hashes: FileHashes, path: string, slots: Pick<UploadSlots, 'add'> = new UploadSlots()) {
+  const network = await Network.open({ port: 0, host: '127.0.0.1', dht: false, lsd: false, trackers: false })
+  const sharing = { network, uploads: new Pace(), slots, onUpload() {}, onChange() {} }
+  const shared = await SharedFile.open(path, hashes, sharing)
+  shared.share()
+  const close = () => Promise.all([shared.close(), network.close()])
+  return { btmh: shared.btmh, peer: ['--peer', `127.0.0.1:${network.port}`], close }
+}
+
 test('a peer that sends wrong data is sent away, and the file still comes whole', async () => {
   const time = new Date('2026-01-01')
   await utimes(model, time, time)
@@ -102,20 +119,67 @@ test('a peer that sends wrong data is sent away, and the file still comes whole'
   await mkdir(join(folder, 'damaged'))
   await writeFile(damaged, randomBytes(bytes.length))
   await utimes(damaged, time, time)
-  const share = async (path: string) => {
-    const network = await Network.open({ port: 0, host: '127.0.0.1', dht: false, lsd: false, trackers: false })
-    const sharing = { network, uploads: new Pace(), slots: new UploadSlots(), onUpload() {}, onChange() {} }
-    const shared = await SharedFile.open(path, hashes, sharing)
-    shared.share()
-    const close = () => Promise.all([shared.close(), network.close()])
-    return { btmh: shared.btmh, peer: ['--peer', `127.0.0.1:${network.port}`], close }
-  }
-  const [liar, honest] = await Promise.all([share(damaged), share(model)])
+  const [liar, honest] = await Promise.all([shareAs(hashes, damaged), shareAs(hashes, model)])
   const alone = await fetchFile('liar.bin', '--btmh', liar.btmh, ...liar.peer)
   expect(alone).toMatchObject({ code: 1, error: 'Nobody is there who has the file.', file: undefined })
   const both = await fetchFile('honest.bin', '--btmh', liar.btmh, ...liar.peer, ...honest.peer)
   expect(both.file?.equals(bytes)).toBe(true)
   await Promise.all([liar.close(), honest.close()])
+})
+
+test('peers that let everybody wait hold up nobody', async () => {
+  const hashes = await hashFile(model)
+  const busy = await Promise.all(Array.from({ length: 12 }, () => shareAs(hashes, model, { add() {} })))
+  const generous = await shareAs(hashes, model)
+  const peers = [...busy, generous].flatMap(({ peer }) => peer)
+  const { file } = await fetchFile('waited.bin', '--btmh', generous.btmh, ...peers)
+  expect(file?.equals(bytes)).toBe(true)
+  await Promise.all([...busy, generous].map(({ close }) => close()))
+})
+
+/** A message of the protocol, of bytes and whole numbers. */
+function message(type: number, ...parts: readonly (Uint8Array | number)[]) {
+  const whole = (number: number) => new Uint8Array([number >> 24, number >> 16, number >> 8, number])
+  const body = Buffer.concat([Buffer.of(type), ...parts.map((part) => (typeof part === 'number' ? whole(part) : part))])
+  return Buffer.concat([whole(body.length), body])
+}
+
+test('strangers who send nonsense, or ask without end, are sent away, and others still get the file', async () => {
+  const helper = startHelper(['seed', '--control-stdin', '--port', '0', model], { HOME: folder })
+  const { btmh, listenPort, piecesRoot } = await helper.record(({ event }) => event === 'added')
+  const greet = () => {
+    const stranger = connect(listenPort, '127.0.0.1').on('error', () => undefined)
+    const infoHash = Buffer.from(btmh, 'hex').subarray(0, 20)
+    const able = Buffer.of(0, 0, 0, 0, 0, 16, 0, 4)
+    stranger.write(Buffer.concat([Buffer.from('\x13BitTorrent protocol'), able, infoHash, randomBytes(20)]))
+    return stranger
+  }
+  const askForHashes = message(21, Buffer.from(piecesRoot, 'hex'), 0, 0, 256, 0)
+  const nonsense = message(20, Buffer.from('\0d1:md1:xd8:toStringi1eeee'))
+  for (const sent of [nonsense, Buffer.concat(Array(2000).fill(askForHashes))]) {
+    const stranger = greet()
+    stranger.write(sent)
+    await new Promise((done) => stranger.resume().once('close', done))
+  }
+
+  const deaf = greet()
+  deaf.write(message(2))
+  const blocks = Buffer.concat(Array.from({ length: 150 }, (_, piece) => message(6, piece, 0, 16_384)))
+  const askingHowItStands = setInterval(() => helper.say('STATUS'), 20)
+  for (let sent = 150, isThere = true; isThere; sent += 150) {
+    expect(sent).toBeLessThan(5000)
+    deaf.write(blocks)
+    const { connectedPeers } = await helper.record(
+      (record) => record.uploadedBytesTotal >= sent * 16_384 || (sent > 150 && record.connectedPeers === 0),
+      helper.records.length,
+    )
+    isThere = connectedPeers > 0
+  }
+  clearInterval(askingHowItStands)
+  const { error, file } = await fetchFile('after.bin', '--btmh', btmh, '--peer', `127.0.0.1:${listenPort}`)
+  expect(error).toBe('')
+  expect(file?.equals(bytes)).toBe(true)
+  await helper.quit()
 })
 
 test('a file that is saved anew is no longer shared, and its owner hears why', async () => {

@@ -99,6 +99,15 @@ test('a damaged file is noticed when somebody asks, and from then on not shared'
   await third.quit()
 })
 
+test('a file that is taken back at once is not shared', async () => {
+  const other = join(folder, 'other.bin')
+  await writeFile(other, bytes)
+  const helper = startHelper(['seed', '--control-stdin'], env)
+  helper.say(`ADD ${model}\nDETACH ${model}\nADD ${other}`)
+  expect(await helper.record(({ event }) => event === 'added')).toMatchObject({ path: other, activeTorrents: 1 })
+  await helper.quit()
+})
+
 test('a file is shared also when its hashes can not be kept for the next run', async () => {
   const home = join(folder, 'full')
   await writeFile(home, '')

@@ -65,6 +65,14 @@ test('another file in its place is fetched from its beginning, but no error page
   expect(refused.file?.equals(there)).toBe(true)
 })
 
+test('the list of files in a folder is not taken for the file', async () => {
+  const host = await startFilesPeer({ files: { '/models/': Buffer.from('<h1>Index of /models</h1>') } })
+  const magnet = `magnet:?xt=urn:btih:${'0'.repeat(40)}&ws=${host.url}/models/`
+  const helper = startHelper(['fetch', '--magnet', magnet, '--out', join(folder, 'listed.bin'), '--final'])
+  expect(await helper.ended).toMatchObject({ code: 1, error: 'Nobody is there who has the file.' })
+  await host.close()
+})
+
 test('a file that was replaced during a pause comes whole', async () => {
   const files = { '/model.bin': randomBytes(3_000_000) }
   const host = await startFilesPeer({ files })

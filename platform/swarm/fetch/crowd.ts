@@ -64,7 +64,8 @@ export class Crowd {
     const done = new Promise<void>((resolve) => {
       const join = async (gathering: Gathering, peer: Peer) => {
         peer.wire.on('download', (bytes) => onBytes(bytes, peer))
-        for (const event of ['have', 'bitfield', 'have-all'] as const) peer.wire.on(event, () => download.tellChange())
+        for (const event of ['have', 'bitfield', 'have-all', 'choke', 'unchoke'] as const)
+          peer.wire.on(event, () => download.tellChange())
         const source = new PeerSource(peer, pieces, pace)
         try {
           await Promise.all(Array.from({ length: TASKS_PER_PEER }, () => download.work(source, signal)))

@@ -36,7 +36,8 @@ export class PeerSource implements PieceSource {
   }
 
   has({ index }: Piece): boolean {
-    return this.#peer.wire.peerPieces.get(index)
+    const { peerChoking, peerPieces } = this.#peer.wire
+    return !peerChoking && peerPieces.get(index)
   }
 
   received(piece: Piece): number {

@@ -4,6 +4,7 @@ import { elapsed, type Pace } from '../pace.ts'
 /** Somebody who has pieces of the file. */
 export interface PieceSource {
   readonly kind: 'hf' | 'swarm'
+  /** Whether it gives out this piece now. Most peers let others wait for minutes, or for ever. */
   has(piece: Piece): boolean
   /** How much of a piece has come, of those that are just being fetched. */
   received(piece: Piece): number
@@ -36,6 +37,8 @@ export class PieceDownload {
   #next = 0
   #written = Promise.resolve()
   readonly #sources = new Set<PieceSource>()
+  /** How long each source took for its last span. */
+  readonly #tookMs = new WeakMap<PieceSource, number>()
   #changed = Promise.withResolvers<void>()
 
   /** When `append` fails, the signals of all work have to be aborted. */
@@ -82,11 +85,13 @@ export class PieceDownload {
     }
     const racer = new AbortController()
     span.racers.set(source, racer)
-    span.startedMs = performance.now()
+    const startedMs = performance.now()
+    span.startedMs = startedMs
     const { interruption } = this.#pace
     try {
       const parts = await source.fetch(span.pieces, AbortSignal.any([signal, racer.signal, interruption]))
       span.parts ??= parts
+      this.#tookMs.set(source, performance.now() - startedMs)
       for (const other of span.racers.values()) other.abort()
       this.#write()
     } catch (error) {
@@ -105,12 +110,18 @@ export class PieceDownload {
 
   /** The next span that nobody fetches, or else one that somebody else is slow with. */
   #choose(source: PieceSource): Span | undefined {
-    const open = this.#window().filter((span) => !span.parts && span.pieces.every((piece) => source.has(piece)))
-    const free = open.filter(({ racers }) => racers.size === 0)
+    const open = this.#window().filter(
+      ({ parts, pieces, racers }) => !parts && !racers.has(source) && pieces.every((piece) => source.has(piece)),
+    )
+    const free = open.filter((span) => countGiving(span) === 0)
     // A web server gives long stretches best, so peers come towards it from the other end.
     const hasWeb = source.kind === 'swarm' && [...this.#sources].some(({ kind }) => kind === 'hf')
-    const slow = ({ racers, startedMs }: Span) =>
-      racers.size < MOST_RACERS && !racers.has(source) && performance.now() - startedMs > SLOW_MS
+    const tookMs = this.#tookMs.get(source) ?? Number.POSITIVE_INFINITY
+    const slow = (span: Span) => {
+      const ms = performance.now() - span.startedMs
+      // A quick one may always help: a few slow ones would hold up everything.
+      return ms > SLOW_MS && (countGiving(span) < MOST_RACERS || ms > tookMs)
+    }
     return free.at(hasWeb ? -1 : 0) ?? open.find(slow)
   }
 
@@ -136,6 +147,9 @@ export class PieceDownload {
     this.#changed = Promise.withResolvers()
   }
 }
+
+/** Racers that have been stopped on the way wait, perhaps for ever, and keep nobody else from the span. */
+const countGiving = ({ pieces, racers }: Span) => [...racers.keys()].filter((racer) => racer.has(pieces[0]!)).length
 
 function spansOf(pieces: readonly Piece[]): Span[] {
   const spans: (Span & { pieces: Piece[] })[] = []

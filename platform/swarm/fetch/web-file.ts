@@ -22,6 +22,8 @@ const RETRY_MS = 500
 const LONGEST_RETRY_MS = 20_000
 /** So long a server that has told the file's length is waited for. A line may be away for a while at night. */
 const PATIENCE_MS = 15 * 60_000
+/** After the computer has slept, a connection may be dead without a sign. A new one costs little. */
+const SILENCE_MS = 30_000
 /** Longest time that a server may ask to be left alone. */
 const MOST_WAIT_MS = 60_000
 /** Reading on over so many bytes is quicker than another request. */
@@ -116,7 +118,9 @@ export class WebFile {
     if (!answer) return
     for (;;) {
       if (answer.rest.length === 0) {
-        const { done, value } = await endingWith(signal, answer.end, () => answer.body.next())
+        const silence = setTimeout(() => answer.end.abort(new Error('the server is silent.')), SILENCE_MS)
+        const next = endingWith(signal, answer.end, () => answer.body.next())
+        const { done, value } = await next.finally(() => clearTimeout(silence))
         if (done) {
           this.close()
           this.total ??= answer.position

@@ -62,7 +62,7 @@ test('a UDP tracker is greeted before it tells of peers', async () => {
   tracker.close()
 })
 
-test('two computers find each other by the distributed table', async () => {
+test('two computers find each other by the distributed table, whatever others send there', async () => {
   const meetingPoint = new DHT({ bootstrap: false })
   await new Promise<void>((done) => meetingPoint.listen(0, '127.0.0.1', done))
   const dhtNodes = [`127.0.0.1:${meetingPoint.address().port}`]
@@ -70,11 +70,16 @@ test('two computers find each other by the distributed table', async () => {
     new Discovery({ port, host: '127.0.0.1', peerId: `${port}`, dht: true, lsd: false, dhtNodes })
   const [seed, seeker] = [open(42_101), open(42_102)]
   await expect.poll(() => seed.record().dhtNodes).toBeGreaterThan(0)
+  const stranger = createSocket('udp4')
+  for (const message of ['l-3:', 'd1:yd8:toStringi1eee', 'd1:ad9:info_hashi5ee1:q9:get_peers1:t2:aa1:y1:qe']) {
+    stranger.send(message, 42_101, '127.0.0.1')
+  }
   seed.find(infoHash, false, true)
   const found = once(seeker, 'peer')
   const asking = setInterval(() => seeker.find(infoHash, true, false), 200)
   expect(await found).toEqual(['127.0.0.1:42101', infoHash.toString('hex'), false])
   clearInterval(asking)
+  stranger.close()
   seed.close()
   seeker.close()
   meetingPoint.destroy()

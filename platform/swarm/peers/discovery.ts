@@ -1,6 +1,8 @@
+import { createSocket, type Socket } from 'node:dgram'
 import { EventEmitter } from 'node:events'
 import DHT from 'bittorrent-dht'
 import LSD from 'bittorrent-lsd'
+import { decodeDictionary } from '../bencode.ts'
 import type { DiscoveryRecord } from '../records.ts'
 
 export interface DiscoveryOptions {
@@ -64,7 +66,9 @@ export class Discovery extends EventEmitter<{ peer: [address: string, infoHash: 
 
   #openDht(): DHT {
     const { dhtNodes, port, host } = this.#options
-    const dht = new DHT(dhtNodes ? { bootstrap: dhtNodes } : {})
+    const socket = createSocket('udp4')
+    const dht = new DHT({ socket, ...(dhtNodes && { bootstrap: dhtNodes }) })
+    hearCarefully(socket)
     dht.on('peer', (peer, infoHash) => {
       this.#figures.dhtPeerHits++
       this.emit('peer', `${peer.host}:${peer.port}`, infoHash.toString('hex'), false)
@@ -108,4 +112,18 @@ class LocalDiscovery extends LSD {
       return null
     }
   }
+}
+
+/** The package fails over messages that aren't what they should be, or reads them for ever. Anybody can send one. */
+function hearCarefully(socket: Socket) {
+  const [hear] = socket.listeners('message')
+  socket.removeAllListeners('message')
+  socket.on('message', (message, sender) => {
+    try {
+      decodeDictionary(message)
+      hear?.(message, sender)
+    } catch {
+      // Whoever sent it gets no answer.
+    }
+  })
 }

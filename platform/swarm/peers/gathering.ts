@@ -25,6 +25,8 @@ const RETRY_MS = 1000
 /** For trackers that name no time of their own, or one that would wear them out. */
 const ANNOUNCE_SEC = 1800
 const LEAST_ANNOUNCE_SEC = 60
+/** A timer can't wait for more than 24 days, and would end at once. */
+const MOST_ANNOUNCE_SEC = 86_400
 const FAILED_ANNOUNCE_SEC = 120
 const LOOK_MS = 60_000
 /** Others remember this computer for about half an hour, and have to be told again. */
@@ -174,7 +176,7 @@ export class Gathering extends EventEmitter<{ peer: [Peer] }> {
         Object.assign(tracker, { seeders, leechers, completed, intervalSec })
       }
       tracker.status = 'ok'
-      pause = Math.max(LEAST_ANNOUNCE_SEC, tracker.intervalSec || ANNOUNCE_SEC)
+      pause = Math.min(MOST_ANNOUNCE_SEC, Math.max(LEAST_ANNOUNCE_SEC, tracker.intervalSec || ANNOUNCE_SEC))
     } catch {
       // Shown in the list of trackers; many of them are gone for good.
       tracker.status = 'error'

@@ -5,6 +5,8 @@ import type { Peer } from './peer.ts'
 /** Messages of the protocol's second version, by which peers hand out parts of a file's hash tree. */
 const [REQUEST, HASHES, REJECT] = [21, 22, 23]
 const MOST_HASHES = 512
+/** Nobody needs so many answers at once. */
+const MOST_REQUESTS = 500
 /** What a torrent claims is believed only later. */
 const MOST_PIECES = 2 ** 21
 
@@ -41,14 +43,25 @@ export async function askForPieceHashes(peer: Peer, file: TorrentFile, pieceLeng
 const isAnswer = (message: Uint8Array, request: Buffer) =>
   (message[0] === HASHES || message[0] === REJECT) && request.equals(message.subarray(1, 1 + request.length))
 
-/** Answers such requests. `hashesFor` gives nothing when they can't be had. */
+/**
+ * Answers such requests. `hashesFor` gives nothing when they can't be had. For one it may have to read megabytes, so each
+ * peer gets its answers one after the other.
+ */
 export function offerHashes(peer: Peer, hashesFor: (request: HashRequest) => Promise<Buffer | undefined>): void {
-  peer.wire.on('unknownmessage', async (message) => {
-    if (message[0] !== REQUEST || message.length !== 1 + REQUEST_BYTES) return
-    const request = Buffer.from(message.subarray(1))
+  let waiting = 0
+  let answered = Promise.resolve()
+  const answer = async (request: Buffer) => {
+    if (peer.closed.aborted) return
     const hashes = await hashesFor(readRequest(request)).catch(() => undefined)
     if (hashes) peer.wire._message(HASHES, [], Buffer.concat([request, hashes]))
     else peer.wire._message(REJECT, [], request)
+    waiting--
+  }
+  peer.wire.on('unknownmessage', (message) => {
+    if (message[0] !== REQUEST || message.length !== 1 + REQUEST_BYTES) return
+    if (++waiting > MOST_REQUESTS) return peer.close()
+    const request = Buffer.from(message.subarray(1))
+    answered = answered.then(() => answer(request))
   })
 }
 

@@ -73,11 +73,13 @@ const ANSWER_MS = 30_000
 
 /** No message is longer than a list of pieces for the largest torrents. */
 const MOST_MESSAGE_BYTES = 2_097_152
+/** Four times what the most eager programs ask for at once. Who asks on and on without reading would fill the memory. */
+const MOST_UNREAD_BYTES = 33_554_432
 const SILENCE_MS = 120_000
 
 /** Speaks the protocol over the socket. */
 export function openWire(socket: Socket): Wire {
-  const wire = new Wire()
+  const wire = new CarefulWire()
   // Each request that waits listens.
   wire.setMaxListeners(0)
   const end = () => socket.destroy()
@@ -86,7 +88,9 @@ export function openWire(socket: Socket): Wire {
   wire.on('close', end)
   socket.setTimeout(SILENCE_MS, end)
   // What a message says of its own length is believed, and kept in memory until all has come.
-  socket.on('data', () => wire._bufferSize > MOST_MESSAGE_BYTES && end())
+  socket.on('data', () => {
+    if (wire._bufferSize > MOST_MESSAGE_BYTES || wire._readableState.buffered > MOST_UNREAD_BYTES) end()
+  })
   socket.pipe(wire).pipe(socket)
   wire.setKeepAlive(true)
   socket.once('close', () => {
@@ -94,6 +98,17 @@ export function openWire(socket: Socket): Wire {
     wire.destroy()
   })
   return wire
+}
+
+/** The package fails over messages that aren't what they should be. Then this one peer has to go, not the helper. */
+class CarefulWire extends Wire {
+  override _write(data: Uint8Array, done: (error: Error | null) => void): void {
+    try {
+      super._write(data, done)
+    } catch (error) {
+      done(error as Error)
+    }
+  }
 }
 
 /** Addresses that only computers of the same household or office have. */

@@ -23,7 +23,7 @@ interface Entry {
   readonly path: string
   /** The torrent's hash once that is known, also while the file is read again. */
   id: string
-  readonly bytes: number
+  bytes: number
   readonly end: AbortController
   shared?: SharedFile
   isPaused: boolean
@@ -52,17 +52,23 @@ export class Seeder {
     const known = this.#entries.get(path)
     if (known?.shared) return this.#tellAdded(known.shared)
     if (known && !known.error) return
-    const { size } = await stat(path)
+    // From here on it is known: the order to forget it may come next.
     const entry: Entry = {
       path,
       id: path,
-      bytes: size,
+      bytes: 0,
       end: new AbortController(),
       isPaused: false,
       checkedBytes: 0,
       error: '',
     }
     this.#entries.set(path, entry)
+    try {
+      entry.bytes = (await stat(path)).size
+    } catch (error) {
+      if (this.#entries.get(path) === entry) this.#entries.delete(path)
+      throw error
+    }
     if ((await this.#open(entry)) && entry.shared) this.#tellAdded(entry.shared)
   }
 
@@ -165,9 +171,9 @@ export class Seeder {
   /** Works out what peers have to know of the file, and tells whether it is shared now. */
   #open(entry: Entry, read: 'hashesOf' | 'readAgain' = 'hashesOf'): Promise<boolean> {
     const { store, network, uploads } = this.#options
+    entry.error = ''
     const opened = this.#checking.then(async () => {
       try {
-        entry.error = ''
         const onBytes = (bytes: Buffer) => {
           entry.checkedBytes += bytes.length
         }
@@ -181,7 +187,7 @@ export class Seeder {
         const shared = await SharedFile.open(entry.path, hashes, sharing)
         // It may have been taken away while its last bytes were read.
         if (entry.end.signal.aborted) await shared.close()
-        else Object.assign(entry, { shared, id: shared.btmh })
+        else Object.assign(entry, { shared, id: shared.btmh, error: '' })
         this.#apply(entry)
       } catch (error) {
         if (entry.end.signal.aborted) return false

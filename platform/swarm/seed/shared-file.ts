@@ -17,7 +17,7 @@ import type { UploadSlots } from './upload-slots.ts'
 export interface Sharing {
   readonly network: Network
   readonly uploads: Pace
-  readonly slots: UploadSlots
+  readonly slots: Pick<UploadSlots, 'add'>
   readonly onUpload: (bytes: number) => void
   /** Nobody can fetch it any more: its bytes don't fit the hashes that peers have. */
   readonly onChange: () => void

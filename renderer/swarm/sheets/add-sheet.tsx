@@ -43,7 +43,9 @@ const emptyDraft: AddDraft = { magnet: '', mirror: '', name: '', torrent: null, 
 export const AddSheet = component<AddSheetShape>('SwarmAddSheet', {
   init: () => ({ ...emptyDraft, busy: false, error: null, advancedOpen: false }),
   update: {
-    SwarmAddDraftChanged: (model, typed) => set(model, { ...typed, error: null }),
+    // A new link is another wish. With both, the torrent's file would come.
+    SwarmAddDraftChanged: (model, typed) =>
+      set(model, { ...(typed.magnet && withoutTorrent(model)), ...typed, error: null }),
     SwarmToggledSheetAdvanced: (model, { open }) => set(model, { advancedOpen: open }),
     SwarmAddClickedPickTorrent: (model) => [
       set(model, { busy: true, error: null }),
@@ -51,8 +53,10 @@ export const AddSheet = component<AddSheetShape>('SwarmAddSheet', {
     ],
     SwarmAddPickedTorrentSettled: (model, { torrent, error }) => {
       if (!torrent) return set(model, { busy: false, error })
-      const file = torrent.files[0]?.path ?? ''
-      return set(model, { busy: false, torrent, file, name: model.name || lastPart(file) || torrent.name })
+      // The model. What lies beside it is small.
+      const file = torrent.files.toSorted((a, b) => b.bytes - a.bytes)[0]?.path ?? ''
+      const name = withoutTorrent(model).name || nameIn(torrent, file)
+      return set(model, { busy: false, torrent, file, name })
     },
     SwarmAddSubmittedTransfer: (model) =>
       model.busy || !hasSource(model)
@@ -157,6 +161,15 @@ export const AddSheet = component<AddSheetShape>('SwarmAddSheet', {
       </ModalDialog>
     )
   },
+})
+
+const nameIn = (torrent: InspectedTorrent | null, file: string) => lastPart(file) || (torrent?.name ?? '')
+
+/** The name that came with it goes, too. */
+const withoutTorrent = ({ file, name, torrent }: AddDraft) => ({
+  torrent: null,
+  file: '',
+  name: name === nameIn(torrent, file) ? '' : name,
 })
 
 const hasSource = ({ magnet, mirror, torrent }: AddDraft) => Boolean(magnet.trim() || mirror.trim() || torrent)
