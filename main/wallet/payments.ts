@@ -33,6 +33,8 @@ export class Payments {
   readonly #ledger: LedgerFiles
   /** What a person has seen last. */
   #shown: { readonly request: QuoteRequest; readonly quote: WalletQuote } | undefined
+  /** The ids of payments that the driver is still about to send. */
+  readonly #leaving = new Set<string>()
 
   constructor(driver: PaymentDriver, policy: PolicyRules, ledger: LedgerFiles) {
     this.#driver = driver
@@ -84,7 +86,9 @@ export class Payments {
         .getPaymentByIdempotencyKey(uuid)
         .pipe(Effect.mapError(({ message }) => unknown(message)))
       const isPaid = status === 'completed' && payment !== undefined
-      if (!isPaid && status !== 'failed') {
+      // The connection broke before the wallet heard of it. If it left all the same, the driver doesn't send it twice.
+      const isUnheardOf = status === 'none' && send.state !== 'succeeded' && !this.#leaving.has(uuid)
+      if (!isPaid && status !== 'failed' && !isUnheardOf) {
         return yield* unknown(
           'Previous send under this idempotency key is still pending/unknown; refusing duplicate send.',
         )
@@ -193,7 +197,9 @@ export class Payments {
   /** A payment that takes too long goes on: only the waiting for it ends. */
   #sendWithin = (limitMs: number, quoteId: string, uuid: string) =>
     Effect.gen({ self: this }, function* () {
-      const sending = yield* Effect.forkDetach(this.#driver.sendPrepared(quoteId, uuid))
+      this.#leaving.add(uuid)
+      const left = Effect.sync(() => this.#leaving.delete(uuid))
+      const sending = yield* Effect.forkDetach(Effect.ensuring(this.#driver.sendPrepared(quoteId, uuid), left))
       const message = `sendPayment timed out after ${limitMs}ms (state transitioned to Pay.unknown)`
       return yield* Effect.timeoutOrElse(Fiber.join(sending), {
         duration: limitMs,

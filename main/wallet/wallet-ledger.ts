@@ -96,27 +96,24 @@ export class LedgerFiles {
       Object.values(await this.#readSends()).filter(({ state }) => state === 'unknown' || state === 'sending'),
     )
 
-  /** Amounts and fees. Payments whose receipt got lost count by their entry. */
+  /** Amounts and fees. A key pays only once, however many attempts have left a receipt under it. */
   spentInLast24hSats = (nowSec: number) =>
     this.#needed(this.#receipts, async () => {
       const { isDamaged, receipts } = await readReceipts(this.#receipts)
       if (isDamaged) throw new Error(DAMAGED)
       const since = nowSec - DAY_SEC
-      const paid = receipts.filter(
-        ({ outcome, timestamp }) => timestamp >= since && (outcome === 'sent' || outcome === 'pending'),
-      )
-      // An older receipt under the same key is of an earlier attempt.
-      const known = new Set(paid.map(({ idempotencyKey }) => idempotencyKey))
-      const sends = Object.values(await this.#readSends())
-      const lost = sends.filter(
-        ({ createdAtSec, idempotencyUuid, state }) =>
-          createdAtSec >= since && state !== 'not_sent' && !known.has(idempotencyUuid),
-      )
-      const spendings = [
-        ...paid.map(({ amount_sats, fee_sats }) => amount_sats + fee_sats),
-        ...lost.map(({ amountSats, feeSats }) => amountSats + feeSats),
-      ]
-      return spendings.reduce((sum, sats) => sum + sats, 0)
+      const spendings = new Map<string, number>()
+      for (const [index, { amount_sats, fee_sats, idempotencyKey, outcome, timestamp }] of receipts.entries()) {
+        const isPaid = outcome === 'sent' || outcome === 'pending'
+        if (isPaid && timestamp >= since) spendings.set(idempotencyKey ?? `${index}`, amount_sats + fee_sats)
+      }
+      for (const [key, { amountSats, createdAtSec, feeSats, state }] of Object.entries(await this.#readSends())) {
+        const hasLostReceipt = createdAtSec >= since && !spendings.has(key)
+        if (state === 'not_sent')
+          spendings.delete(key) // it was pending for a while
+        else if (hasLostReceipt) spendings.set(key, amountSats + feeSats)
+      }
+      return [...spendings.values()].reduce((sum, sats) => sum + sats, 0)
     })
 
   async #readSends(): Promise<Readonly<Record<string, PendingSend>>> {

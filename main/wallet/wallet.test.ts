@@ -172,6 +172,20 @@ test('a payment whose end nobody has seen is asked for before it is made again',
   expect(controller.sentKeys).toHaveLength(2)
 })
 
+test('a payment that has never left can be made after all, and a day counts it once', async () => {
+  const broken = openService({ failSendWith: 'unknown', resolveUnknownAs: 'pending' })
+  expect(await broken.run(broken.pay('rent'))).toBe('WalletOutcomeUnknownError')
+  const later = openService({}) // this wallet knows nothing of it
+  const spent = WalletLedger.use((ledger) => ledger.spentInLast24hSats(Date.now() / 1000))
+  expect(await later.run(Effect.all([later.pay('rent'), spent]))).toEqual(['completed', 100])
+})
+
+test('a payment that is still about to leave is not made again', async () => {
+  const { controller, pay, run } = openService({ sendDelayMs: 5000 })
+  await run(Effect.all([pay('rent'), pay('rent')]))
+  expect(controller.maxConcurrentSends()).toBe(1)
+})
+
 test('payments go one after the other, and one that takes too long goes on', async () => {
   const { controller, pay, run } = openService({ sendDelayMs: 300 })
   const ends = await run(

@@ -8,6 +8,11 @@ class VxPcmCaptureProcessor extends AudioWorkletProcessor {
     super()
     this.#blockSamples = processorOptions.blockSamples
     this.#block = new Float32Array(this.#blockSamples)
+    // The page wants the rest.
+    this.port.onmessage = () => {
+      this.#handOver()
+      this.port.postMessage(null)
+    }
   }
 
   process([input]: readonly (readonly Float32Array[])[]): boolean {
@@ -19,7 +24,7 @@ class VxPcmCaptureProcessor extends AudioWorkletProcessor {
   }
 
   #handOver() {
-    this.port.postMessage(this.#block, [this.#block.buffer])
+    this.port.postMessage(this.#block.subarray(0, this.#filled), [this.#block.buffer])
     this.#block = new Float32Array(this.#blockSamples)
     this.#filled = 0
   }

@@ -84,10 +84,13 @@ export async function openMicrophone(options: MicrophoneOptions): Promise<Browse
       isMuted = muted
       heard = []
     },
-    stop() {
+    async stop() {
       signal.removeEventListener('abort', end)
+      letGo()
+      // While the page was busy, words were heard that haven't reached it yet.
+      if (context.state === 'running') await capture.finish()
       handOver()
-      return end()
+      await end()
     },
   }
 }
@@ -95,6 +98,8 @@ export async function openMicrophone(options: MicrophoneOptions): Promise<Browse
 interface Capture {
   readonly node: AudioNode
   onBlock: (samples: Float32Array) => void
+  /** Ends when all has come that was heard until now. */
+  finish(): Promise<void>
 }
 
 /** Hears what goes through it, away from the page's own thread if the browser can do that. */
@@ -102,12 +107,18 @@ async function openCapture(context: AudioContext, blockSamples: number): Promise
   try {
     await context.audioWorklet.addModule(captureWorklet)
     const node = new AudioWorkletNode(context, 'vx-pcm-capture-processor', { processorOptions: { blockSamples } })
-    const capture: Capture = { node, onBlock() {} }
-    node.port.onmessage = ({ data }: MessageEvent<Float32Array>) => capture.onBlock(data)
+    const rest = Promise.withResolvers<void>()
+    const finish = () => {
+      node.port.postMessage(null)
+      return rest.promise
+    }
+    const capture: Capture = { node, onBlock() {}, finish }
+    node.port.onmessage = ({ data }: MessageEvent<Float32Array | null>) =>
+      data ? capture.onBlock(data) : rest.resolve()
     return capture
   } catch {
     const node = context.createScriptProcessor(SCRIPT_BLOCK_SAMPLES, 1, 1)
-    const capture: Capture = { node, onBlock() {} }
+    const capture: Capture = { node, onBlock() {}, async finish() {} }
     node.onaudioprocess = ({ inputBuffer }) => capture.onBlock(inputBuffer.getChannelData(0).slice())
     return capture
   }

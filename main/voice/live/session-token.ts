@@ -1,4 +1,4 @@
-import { VoiceError } from '#shared/contracts/voice.ts'
+import { Data } from 'effect'
 import { VOICE_API_VERSION } from '#shared/ipc/calls/voice.ts'
 import { parseRecord, trimmedTextOf } from '#shared/json/fields.ts'
 
@@ -6,6 +6,12 @@ const expireMinutes = 30
 /** Within which a conversation has to begin. */
 const newSessionExpireMinutes = 2
 const longestErrorText = 300
+
+class VoiceError extends Data.TaggedError('VoiceError')<{
+  code: 'token_mint_failed' | 'request_timeout'
+  message: string
+  cause?: unknown
+}> {}
 
 export interface TokenRequest {
   readonly apiKey: string

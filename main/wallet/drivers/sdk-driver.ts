@@ -170,6 +170,8 @@ class SdkDriver implements PaymentDriver {
     const sent = this.#sent.get(uuid)
     // One that was still under way may have ended since.
     if (sent?.status === 'completed') return { found: true, status: 'completed', payment: sent }
+    // What left just before a crash or a broken connection is heard of only then.
+    await this.#wallet.syncWallet({})
     const found = await this.#wallet
       .getPayment?.({ paymentId: uuid })
       .catch((error) => note('getPayment fell back to listPayments scan', error))

@@ -53,8 +53,10 @@ test('what is dictated is written as the person writes', () => {
   expect([state(), told.length]).toEqual(['off', 1])
 
   voice.toggle('conversation')
+  speech.hear('Mend the build and')
   speech.endHearing('not-allowed')
   expect([state(), speech.isListening()]).toEqual(['Microphone permission was denied.', false])
+  expect(told.at(-1)).toBe('dictated: Mend the build and')
 
   voice.toggle('dictation')
   leave()

@@ -133,18 +133,18 @@ export class BrowserVoice implements ChatVoice {
     return text
   }
 
-  /** What was dictated goes into the composer. What was half said in a conversation is dropped. */
-  #end() {
+  /** What was dictated goes into the composer. What the person has half said in a conversation that they end is dropped. */
+  #end({ hasFailed = false } = {}) {
     const { voiceState } = this.#board.view
     this.#stopHearing()
     this.#silence()
     const text = this.#takeHeard()
     this.#board.clear()
-    if (text && voiceState === 'dictating') this.#board.tell({ kind: 'dictated', text })
+    if (text && (hasFailed || voiceState === 'dictating')) this.#board.tell({ kind: 'dictated', text })
   }
 
   #fail(voiceError: string) {
-    this.#end()
+    this.#end({ hasFailed: true })
     this.#board.change({ voiceState: 'error', voiceError })
   }
 }

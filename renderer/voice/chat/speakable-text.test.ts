@@ -19,5 +19,6 @@ test('an answer is spoken sentence by sentence, each once', () => {
   expect(speak('Ask Dr. No about v2. It works! Yes! Ok. So it is.\n\nNext\n1. One thing here.\n2. Two.')).toEqual([
     ...['Ask Dr. No about v2. It works!', 'Yes!', 'Ok. So it is.', 'Next One thing here.', 'Two.'],
   ])
+  expect(speak('测试都通过了。我改了一个文件！')).toEqual(['测试都通过了。', '我改了一个文件！'])
   expect(speak('Run this:\n```\na. b! c?\n``` now.')).toEqual(['Run this:', 'Code block omitted.', 'now.'])
 })

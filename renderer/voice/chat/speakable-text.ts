@@ -40,13 +40,14 @@ function splitSentences(text: string, isWhole: boolean): Split {
     sentences.push(sentence)
     return true
   }
-  for (const { 0: mark, index } of text.matchAll(/\n\n[\n ]*|[.!?](?=\s)/g)) {
+  // Chinese and Japanese sentences have no space between them.
+  for (const { 0: mark, index } of text.matchAll(/\n\n[\n ]*|[.!?؟।](?=\s)|[。！？]/g)) {
     if (index < start) continue
     if (mark.startsWith('\n')) {
       take(index)
       start = index + mark.length
     } else if (!(mark === '.' && goesOn.test(text.slice(start, index + 1)))) {
-      if (take(index + 1, mark === '.' ? SHORTEST : SHORTEST_CALL)) start = index + 2
+      if (take(index + 1, mark === '.' ? SHORTEST : SHORTEST_CALL)) start = index + 1
     }
   }
   if (!isWhole) return { sentences, rest: text.slice(start) }

@@ -45,6 +45,10 @@ function findNamed<Item extends { readonly id: string }>(
   const found =
     named.find(({ item }) => item.id.toLowerCase() === wanted) ??
     named.find(({ name }) => name === wanted) ??
-    named.find(({ name }) => name.includes(wanted) || (name.length >= shortestPart && wanted.includes(name)))
+    named.find(({ name }) => name.includes(wanted)) ??
+    // "The garden fence project" isn't the one called "Garden".
+    named
+      .filter(({ name }) => name.length >= shortestPart && wanted.includes(name))
+      .sort((one, other) => other.name.length - one.name.length)[0]
   return found?.item
 }

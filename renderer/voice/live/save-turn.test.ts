@@ -26,6 +26,12 @@ test('a conversation is named after what the person says first, also when the as
   expect(titles(saveVoiceTurn(upsertTranscript(more, 'assistant', 'Sure.', 7), 'chat', account, fresh))).toEqual([])
 })
 
+test('the account keeps what nobody could answer any more', () => {
+  const cut = upsertTranscript(newConversation, 'user', 'Mend the build and', 1)
+  const [, ...saves] = saveVoiceTurn(cut, 'chat', account, fresh, { isLast: true })
+  expect(saves.filter(Boolean)).toMatchObject([{ args: { text: 'Mend the build and' } }])
+})
+
 test('the account never gets what was said without it', () => {
   const local = { ...account, authState: 'local_only' } as AppModel
   const alone = hear(upsertTranscript(newConversation, 'user', 'A secret', 1), { kind: 'turn_complete' }, 2)

@@ -28,8 +28,9 @@ export function saveVoiceTurn(
   const [asked, answered] = [textOf('user'), textOf('assistant')]
   const begunAt = said[0]?.timestampMs ?? 0
   const done = said.length > 0 ? actions.filter(({ startedAtMs }) => startedAtMs >= begunAt) : []
-  const isWhole = answered !== '' || (isLast && done.length > 0)
-  if (!isWhole) return [conversation] as const
+  const isAnswered = answered !== '' || (isLast && done.length > 0)
+  // A connection may break before the answer.
+  if (!isAnswered && !(isLast && asked !== '')) return [conversation] as const
 
   const turnId = fresh.uuid()
   const common = { conversationId: chatId, turnId, cwd, model: MODEL }
@@ -41,13 +42,14 @@ export function saveVoiceTurn(
         text: asked,
         ...(!isNamed && { title: conversationTitleFromText(asked) }),
       }),
-    SaveAppAssistantTurn({
-      ...common,
-      text: answered,
-      errorText: '',
-      ending: 'finished',
-      activity: done.map(activityOf).reverse(),
-    }),
+    isAnswered &&
+      SaveAppAssistantTurn({
+        ...common,
+        text: answered,
+        errorText: '',
+        ending: 'finished',
+        activity: done.map(activityOf).reverse(),
+      }),
   ] as const
 }
 

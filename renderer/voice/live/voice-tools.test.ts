@@ -24,6 +24,7 @@ const run = (name: string, args = {}, page = model, begun = [thread]) =>
 test.each([
   ['open_view', { view: 'project', target: 'garden' }, { messages: [{ _tag: 'TpOpenedProject', projectId: 'p1' }] }],
   ['open_view', { view: 'project', target: 'P2' }, { messages: [{ projectId: 'p2' }] }],
+  ['open_view', { view: 'project', target: 'the garden fence project' }, { messages: [{ projectId: 'p2' }] }],
   ['open_view', { view: 'conversation', target: 'the fence' }, { messages: [{}, { id: 'c1' }] }],
   ['open_view', { view: 'project', target: 'moon' }, { error: 'Project “moon” not found.' }],
   ['list_recent_conversations', { query: 'YARD', limit: 0 }, { result: { total: 1, conversations: [{ id: 'c2' }] } }],

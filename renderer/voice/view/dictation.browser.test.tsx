@@ -95,6 +95,22 @@ test('what is said stands in the composer', async () => {
   expect(host.asked('dictationCancel')).toEqual([])
 })
 
+test('the last words are written, too, when the page was busy meanwhile', async () => {
+  hummingMicrophone()
+  const host = openHost()
+  show(Stage, {})
+  await userEvent.click(button)
+  await vi.waitFor(() => expect(host.asked('dictationChunk').length).toBeGreaterThan(1))
+  const before = host.asked('dictationChunk').length
+  const busyUntil = performance.now() + 1000
+  while (performance.now() < busyUntil);
+  ;(button.element() as HTMLElement).click()
+  await shown().toBe('off')
+  const last = host.asked('dictationChunk').slice(before)
+  const bytes = last.reduce((sum, { pcmBase64 }) => sum + base64Decode(String(pcmBase64)).length, 0)
+  expect(bytes / 4).toBeGreaterThan(8000) // half a second
+})
+
 test.each([
   ['a dictation can be thrown away', (_) => page.getByTestId('cancel').click(), []],
   [
