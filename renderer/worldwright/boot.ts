@@ -24,6 +24,7 @@ export async function bootWorldwrightPage(): Promise<void> {
     game.init(renderer.status, contentPack),
   ])
   addEventListener('pagehide', () => game.hurrySaving())
+  game.followOtherPages()
 
   const input = new WorldwrightInputController()
   input.attach({

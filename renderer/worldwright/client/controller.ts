@@ -1,4 +1,4 @@
-import { hurrySavingWorlds } from '../files/world-store.ts'
+import { hurrySavingWorlds, onSavedElsewhere } from '../files/world-store.ts'
 import { decodedPart } from '../net/join-input.ts'
 import type { ParentGrantScope } from '../world/family.ts'
 import type { AccessGate, AccessState, ContentPack, WorldRole, WorldSchedule, WorldSnapshot } from '../world/model.ts'
@@ -51,6 +51,11 @@ export class WorldwrightClientController {
     if (requestId) void family.loadParentApprovalPage(this.#session, requestId)
     else if (code) void loadInviteCode(this.#session, code)
     if (!requestId && !invited) void lan.refreshLanWorlds(this.#session)
+  }
+
+  /** For a page of its own: others of this browser may show the same world. */
+  followOtherPages(): void {
+    onSavedElsewhere((worldId) => void worlds.catchUp(this.#session, worldId))
   }
 
   subscribe(listener: (state: WorldwrightClientState) => void): () => void {

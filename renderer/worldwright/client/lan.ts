@@ -10,6 +10,7 @@ import {
 import { stateOfSnapshot, worldStateToSnapshot } from '../world/snapshot.ts'
 import { connectCloudWorld, connectWorldEndpoint } from './connection.ts'
 import { loadInviteCode } from './invites.ts'
+import { handOver } from './outage.ts'
 import { inviteFields } from './qr-code.ts'
 import type { WorldwrightSession } from './session.ts'
 
@@ -24,7 +25,7 @@ export async function refreshLanWorlds(session: WorldwrightSession): Promise<voi
 export async function hostWorldOnLan(session: WorldwrightSession): Promise<void> {
   if (!session.hasServer()) return
   try {
-    const lanHost = await startLanHost(worldStateToSnapshot(session.world), ownerOf(session))
+    const lanHost = await handOver(session, (snapshot) => startLanHost(snapshot, ownerOf(session)))
     const { worldId, wsUrl, lanUrl, qrSvg } = lanHost
     connectWorldEndpoint(session, { worldId, wsUrl, httpOrigin: new URL(lanUrl).origin, inviteUrl: lanUrl })
     session.patch({ lanHost, inviteUrl: lanUrl, inviteQrSvg: qrSvg, openPanel: 'share' })

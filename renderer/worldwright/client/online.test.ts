@@ -1,4 +1,6 @@
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
+import { buildWorldArchive } from '../files/world-archive.ts'
+import { worldStateToSnapshot } from '../world/snapshot.ts'
 import { type GameServer, openPage, startPlaying, startServer } from './playing.fixture.ts'
 
 let server: GameServer
@@ -71,6 +73,19 @@ it('shares a world, and a friend who comes by its link sees everything', async (
   expect(bob.game.state.lockBanner).toBeUndefined()
 })
 
+it.each(['shareWorldToCloud', 'hostWorldOnLan'] as const)(
+  'brings the server what is built while the world is on its way there: %s',
+  async (give) => {
+    const { game, isOnline, pieces } = await play()
+    const given = game[give]()
+    game.placeSelectedPiece(0)
+    await given
+    await isOnline()
+    await vi.waitFor(() => expect(pieces()).toBe(3))
+    expect(server.requests.filter(({ route }) => route.endsWith('/reconcile'))).toHaveLength(1)
+  },
+)
+
 it('shows a ticket only to the server that gave it', async () => {
   const ada = await share()
   const bob = await joinByLink(ada.game.state.inviteUrl)
@@ -100,6 +115,23 @@ it('enters a world by the address of its server, from any page', async () => {
   expect(guest.game.state.world.manifest.worldId).toBe(worldId)
   await guest.game.createManualBackup()
   expect(guest.game.state.worldBackups).toMatchObject([{ reason: 'manual', pieceCount: 2 }])
+})
+
+it('shows a restored backup also to who plays alone, or they would build on in the state before it', async () => {
+  const { game, worldId, isOnline, pieces } = await share()
+  await game.createManualBackup()
+  game.placeSelectedPiece(0)
+  await vi.waitFor(() => expect(game.pendingPieceIds.size).toBe(0))
+  await game.openLocalWorld(worldId)
+  expect([game.state.mode, pieces()]).toEqual(['offline', 3])
+  await game.refreshBackups()
+  const backupId = game.state.worldBackups[0]?.backupId ?? ''
+  await game.restoreBackup(backupId, true)
+  expect(pieces()).toBe(3)
+  await game.restoreBackup(backupId)
+  expect(pieces()).toBe(2)
+  await game.joinLanOrInvite(new URL(server.url).host)
+  await isOnline()
 })
 
 it('plays on while the server is away, and brings it what was done', async () => {
@@ -139,6 +171,22 @@ it('notices by itself that the network has gone, and loses nothing of what was b
 
   await vi.waitFor(() => expect(ada.notices).toContain('Synced 2 offline edits'), 5000)
   expect(ada.pieces()).toBe(5)
+})
+
+it('keeps what was built in the file of a world when its server is joined later', async () => {
+  const ada = await share()
+  const file = new Blob([buildWorldArchive(worldStateToSnapshot(ada.game.state.world))])
+  openPage('https://app.vantrel.localhost/worldwright/index.html')
+  const { game } = await startPlaying()
+  games.push(game)
+  await game.importZipFile(file)
+  game.placeSelectedPiece(0)
+  await game.joinLanOrInvite(new URL(server.url).host)
+  await vi.waitFor(() => expect(game.state).toMatchObject({ mode: 'online', world: { pieces: { size: 2 } } }))
+  await vi.waitFor(() => {
+    const kept = game.state.localWorlds.find(({ snapshot }) => snapshot.manifest.name.endsWith('(before joining)'))
+    expect(kept?.snapshot.pieces).toHaveLength(3)
+  })
 })
 
 it('brings the server what was built alone in its world, also after a restart', async () => {

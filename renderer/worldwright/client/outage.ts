@@ -16,11 +16,36 @@ export function applyAlone(session: WorldwrightSession, command: WorldCommand): 
   }
   const isForServer = session.serverWorlds.has(world.manifest.worldId)
   if (isForServer || mode === 'outage_offline' || mode === 'reconnecting') queueForServer(session, command)
+  session.sinceHandedOver?.push(command)
   session.authoritativeWorld = result.state
   if (result.audioCue) session.playCue(result.audioCue)
   session.patch(session.showing(result.state))
   void session.keep(worldStateToSnapshot(result.state))
   if (result.auditEntry) session.notify(result.auditEntry.summary)
+}
+
+/**
+ * Gives the shown world to a server, which then has all that was done to it. What is built while a large world is on its
+ * way there follows with the next welcome.
+ */
+export async function handOver<Answer extends { readonly worldId: string }>(
+  session: WorldwrightSession,
+  send: (snapshot: WorldSnapshot) => Promise<Answer>,
+): Promise<Answer> {
+  const { outageSync, serverWorlds, world } = session
+  const since: WorldCommand[] = []
+  session.sinceHandedOver = since
+  try {
+    const answer = await send(worldStateToSnapshot(world))
+    await outageSync.forgetQueue(answer.worldId)
+    for (const command of since) {
+      await outageSync.recordOfflineCommand(answer.worldId, world.manifest.worldRev, command)
+    }
+    serverWorlds.note(answer.worldId)
+    return answer
+  } finally {
+    session.sinceHandedOver = undefined
+  }
 }
 
 /** What the server hasn't answered counts as done without it. */

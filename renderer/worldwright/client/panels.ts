@@ -3,11 +3,12 @@ import { listWorldBackups, restoreWorldBackup, saveWorldBackup } from '../files/
 import { askServer, worldPath } from '../net/http.ts'
 import { queryAuditLog } from '../world/commands/audit-log.ts'
 import { AuditEntry } from '../world/model.ts'
-import { worldStateToSnapshot } from '../world/snapshot.ts'
+import { stateOfSnapshot, worldStateToSnapshot } from '../world/snapshot.ts'
 import { refreshFamilyPermissions } from './family.ts'
 import { refreshLanWorlds } from './lan.ts'
 import type { WorldwrightSession } from './session.ts'
 import type { Panel } from './state.ts'
+import { playOffline } from './worlds.ts'
 
 const HISTORY_LINES = 50
 const decodeEntries = Schema.decodeUnknownOption(Schema.Array(AuditEntry))
@@ -46,7 +47,7 @@ export async function createManualBackup(session: WorldwrightSession): Promise<v
   if (ok) await refreshBackups(session)
 }
 
-/** The restored world is saved here. What is shown changes with the server's next word, or when it is opened. */
+/** The restored world is saved here. On a server, what is shown changes with its next word. */
 export async function restoreBackup(
   session: WorldwrightSession,
   backupId: string,
@@ -55,7 +56,11 @@ export async function restoreBackup(
   const request = { backupId, cloneAsNewWorld, ...actorOf(session) }
   const reply = await restoreWorldBackup(session.world.manifest.worldId, request, session.serverOrigin)
   if (!reply.ok) return session.notify(reply.error || 'Restore failed', 'error')
-  if (reply.snapshot) await session.keep(reply.snapshot)
+  const { snapshot } = reply
+  // Who plays alone would build on in the state before, and save that.
+  const isShown = !session.connection && snapshot?.manifest.worldId === session.world.manifest.worldId
+  if (isShown) playOffline(session, stateOfSnapshot(snapshot), { openPanel: 'inspect' })
+  if (snapshot) await session.keep(snapshot)
   session.notify(cloneAsNewWorld ? 'Cloned backup to new world' : 'Backup restored')
   await refreshBackups(session)
 }

@@ -1,3 +1,4 @@
+import { reportWorldwrightNonFatal } from '../files/non-fatal.ts'
 import { inviteLink } from '../net/lan-worlds.ts'
 import type { WorldServerMessage } from '../net/protocol.ts'
 import { withChatLine } from '../world/commands/stream-events.ts'
@@ -8,6 +9,7 @@ import { projectWorldWithLocalPrediction, withPlayer } from './frames.ts'
 import { reconcilePendingOutageEdits } from './outage.ts'
 import { inviteFields } from './qr-code.ts'
 import type { WorldwrightSession } from './session.ts'
+import { keepOwnState } from './worlds.ts'
 
 type MessageOf<Type extends WorldServerMessage['type']> = Extract<WorldServerMessage, { type: Type }>
 
@@ -47,6 +49,9 @@ function welcome(session: WorldwrightSession, message: MessageOf<'Welcome'>): vo
   const world = stateOfSnapshot(message.snapshot)
   session.resetNetcode(world)
   session.remotePlayers.pushBatch(world.players.values(), performance.now(), world.tick, state.identity.actorId)
+  keepOwnState(session, message.snapshot).catch((error: unknown) =>
+    reportWorldwrightNonFatal('worldwright/storage', error, 'keep-own-state'),
+  )
   void session.keep(message.snapshot)
   session.serverWorlds.note(world.manifest.worldId)
   const { protocolVersion = 1, serverProtocolVersion = protocolVersion, capabilities = [], compatNotice } = message

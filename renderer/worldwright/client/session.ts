@@ -66,6 +66,8 @@ export class WorldwrightSession {
   approvals: EventSource | undefined
   /** The world as the server, or offline this page, has decided it. */
   authoritativeWorld: WorldState | undefined
+  /** What has been done alone since the world was given to a server that hasn't answered yet. */
+  sinceHandedOver: WorldCommand[] | undefined
   inputSeq = 0
   /** Where this player was drawn before the last step, and how far the time has come into the next one, from 0 to 1. */
   lastStep: { readonly from?: Readonly<Record<'x' | 'y' | 'z', number>>; readonly alpha: number } = { alpha: 1 }
@@ -154,6 +156,7 @@ export class WorldwrightSession {
   /** Leaves the server. The world stays as it is shown. */
   hangUp(reason = 'switch world'): void {
     this.keepWaitingCopy()
+    this.sinceHandedOver = undefined
     const { socket, retry } = this.connection ?? {}
     this.connection = undefined // first: the socket's end is no drop any more
     clearTimeout(retry)

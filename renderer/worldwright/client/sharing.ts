@@ -1,9 +1,9 @@
 import { reportWorldwrightNonFatal } from '../files/non-fatal.ts'
 import { createCloudWorld } from '../net/lan-worlds.ts'
-import { stateOfSnapshot, worldStateToSnapshot } from '../world/snapshot.ts'
+import { stateOfSnapshot } from '../world/snapshot.ts'
 import { connectCloudWorld, connectWorldEndpoint } from './connection.ts'
 import { ownerOf } from './lan.ts'
-import { reconcilerOf } from './outage.ts'
+import { handOver, reconcilerOf } from './outage.ts'
 import { inviteFields } from './qr-code.ts'
 import { randomPrefixedId } from './random-id.ts'
 import type { WorldwrightSession } from './session.ts'
@@ -13,10 +13,8 @@ import { playOffline } from './worlds.ts'
 export async function shareWorldToCloud(session: WorldwrightSession): Promise<void> {
   if (!session.hasServer()) return // edits may not wait for a server that never comes
   try {
-    const cloud = await createCloudWorld(worldStateToSnapshot(session.world), ownerOf(session))
-    // The server has the world with all that was done to it.
-    await session.outageSync.forgetQueue(cloud.worldId)
-    await session.keep(cloud.snapshot)
+    const cloud = await handOver(session, (snapshot) => createCloudWorld(snapshot, ownerOf(session)))
+    void session.keep(cloud.snapshot)
     connectCloudWorld(session, cloud.worldId)
     const shown = session.showing(stateOfSnapshot(cloud.snapshot))
     session.patch({ ...shown, ...inviteFields(cloud.inviteUrl), openPanel: 'share' })

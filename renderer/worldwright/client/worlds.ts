@@ -16,6 +16,7 @@ import { createWorldState, enterWorld } from '../world/create-world.ts'
 import type { ContentPack, WorldSnapshot, WorldState } from '../world/model.ts'
 import { stateOfSnapshot, worldStateToSnapshot } from '../world/snapshot.ts'
 import { terrainDigest } from '../world/terrain.ts'
+import { withPlayer } from './frames.ts'
 import { randomPrefixedId } from './random-id.ts'
 import type { WorldwrightSession } from './session.ts'
 import { initialState, type RendererStatus, type WorldwrightClientState } from './state.ts'
@@ -95,6 +96,7 @@ export async function createOfflineWorld(
 /** Nothing happens when there is no such world. */
 export async function openLocalWorld(session: WorldwrightSession, worldId: string): Promise<void> {
   try {
+    session.keepWaitingCopy() // perhaps of this very world
     const snapshot = await loadLocalWorld(worldId)
     if (!snapshot) return
     playOffline(session, stateOfSnapshot(snapshot))
@@ -113,7 +115,7 @@ export async function importZipFile(session: WorldwrightSession, file: Blob): Pr
   try {
     const { snapshot } = readWorldArchive(new Uint8Array(await file.arrayBuffer()))
     const before = await newestState(session, snapshot.manifest.worldId)
-    if (before && !continues(snapshot, before)) await keepBesideImport(session, before)
+    if (before && !continues(snapshot, before)) await keepBeside(session, before, 'before import')
     playOffline(session, stateOfSnapshot(snapshot), { dragActive: false })
     session.playCue('unlock_chime')
     session.notify(`Imported ${snapshot.manifest.name}`)
@@ -129,16 +131,31 @@ async function newestState(session: WorldwrightSession, worldId: string): Promis
   return shown?.snapshot ?? loadLocalWorld(worldId).catch(() => null) // what can't be read, an import may mend
 }
 
+/**
+ * Somebody who got a world as a file and has built in it comes to the server that plays it. What this device knows of a
+ * server's world otherwise is its copy, and what was built in that is brought to the server.
+ */
+export async function keepOwnState(session: WorldwrightSession, joined: WorldSnapshot): Promise<void> {
+  const { worldId } = joined.manifest
+  const own = session.state.localWorlds.find((world) => world.worldId === worldId)?.snapshot
+  if (!own || session.serverWorlds.has(worldId) || continues(joined, own)) return
+  await keepBeside(session, own, 'before joining')
+}
+
 /** Whether everything that was done in the one world has happened in the other one, too. */
 function continues(later: WorldSnapshot, before: WorldSnapshot): boolean {
   const last = before.auditLog.at(-1)
   return !last || later.auditLog.some(({ seq, wallTimeMs }) => seq === last.seq && wallTimeMs === last.wallTimeMs)
 }
 
-async function keepBesideImport(session: WorldwrightSession, { manifest, ...world }: WorldSnapshot): Promise<void> {
+async function keepBeside(
+  session: WorldwrightSession,
+  { manifest, ...world }: WorldSnapshot,
+  since: string,
+): Promise<void> {
   const snapshot = {
     ...world,
-    manifest: { ...manifest, worldId: randomPrefixedId('w_local'), name: `${manifest.name} (before import)` },
+    manifest: { ...manifest, worldId: randomPrefixedId('w_local'), name: `${manifest.name} (${since})` },
   }
   await saveLocalWorld(snapshot) // a failure ends the import
   session.showSaved(snapshot)
@@ -179,6 +196,20 @@ export function playOffline(
     worldBackups: [],
     ...more,
   })
+}
+
+/** Two pages of a browser may show the same world. Each goes on from what the other one has saved, or that would be lost. */
+export async function catchUp(session: WorldwrightSession, savedWorldId: string): Promise<void> {
+  const { authoritativeWorld: before, connection } = session
+  if (connection || before?.manifest.worldId !== savedWorldId) return
+  const snapshot = await loadLocalWorld(savedWorldId).catch(() => null)
+  if (!snapshot || session.connection || session.authoritativeWorld !== before) return
+  const { me, state } = session
+  const world = enterWorld(stateOfSnapshot(snapshot), state.identity)
+  const player = world.players.get(state.identity.actorId)
+  const shown = me && player ? withPlayer(world, { ...me, inventory: player.inventory }) : world
+  session.authoritativeWorld = shown
+  session.patch(session.showing(shown))
 }
 
 /** Worlds that were saved since the list was asked for are newer in memory. */

@@ -3,13 +3,18 @@
  * down doesn't fill a queue. The promise is fulfilled when this state, or a newer one, has been written.
  */
 export function newestOnly<State>(keyOf: (state: State) => string, write: (state: State) => Promise<void>) {
-  const running = new Map<string, { readonly done: Promise<void>; next?: { state: State; done: Promise<void> } }>()
+  interface Writing {
+    readonly state: State
+    readonly done: Promise<void>
+    next?: { state: State; done: Promise<void> }
+  }
+  const running = new Map<string, Writing>()
 
   const start = (key: string, state: State): Promise<void> => {
     const done = write(state).finally(() => {
       if (!running.get(key)?.next) running.delete(key)
     })
-    running.set(key, { done })
+    running.set(key, { state, done })
     return done
   }
 
@@ -26,6 +31,11 @@ export function newestOnly<State>(keyOf: (state: State) => string, write: (state
       next.done = current.done.catch(() => {}).then(() => start(key, next.state))
       current.next = next
       return next.done
+    },
+    /** What isn't written yet: who reads meanwhile would find an older state. */
+    unwritten(key: string): State | undefined {
+      const current = running.get(key)
+      return current?.next?.state ?? current?.state
     },
     /** For a page that is about to close: what waits is written now. */
     hurry(): void {

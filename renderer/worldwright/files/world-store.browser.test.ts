@@ -101,6 +101,31 @@ it('keeps a world that the host refuses, and never shows its older file', async 
   expect((await loadLocalWorld('a'))?.manifest.name).toBe('newest')
 })
 
+it('keeps what is built in two worlds at once while the disk is full, and the newest state afterwards', async () => {
+  const host = startHost()
+  for (const worldId of ['a', 'b']) await saveLocalWorld(world(worldId, 'old'))
+  host.limit = 10
+  const full = vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(() => {
+    throw new DOMException('The disk is full.', 'QuotaExceededError')
+  })
+  await Promise.all(['a', 'b'].map((worldId) => saveLocalWorld(world(worldId, `new ${worldId}`))))
+  expect((await names()).toSorted()).toEqual(['new a', 'new b'])
+
+  // There is room again, and the page closes before it has heard that the host took the world.
+  full.mockRestore()
+  const record = { worldId: 'a', updatedAtMs: Date.now() + 1, snapshot: world('a', 'newest') }
+  host.files.set('a', JSON.stringify(record))
+  expect([(await loadLocalWorld('a'))?.manifest.name, await names()]).toEqual(['newest', ['newest', 'new b']])
+})
+
+it('opens a world as it was left, though its last states are still being written', async () => {
+  startHost()
+  await saveLocalWorld(world('a', 'old'))
+  const saved = Promise.all(['one', 'two', 'three'].map((name) => saveLocalWorld(world('a', name))))
+  expect((await loadLocalWorld('a'))?.manifest.name).toBe('three')
+  await saved
+})
+
 it('passes over worlds that cannot be read', async () => {
   const { files } = startHost()
   await saveLocalWorld(world('a'))

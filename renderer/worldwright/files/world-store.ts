@@ -1,4 +1,4 @@
-import { recordOf, textOf } from '#shared/json/fields.ts'
+import { listOf, recordOf, textOf } from '#shared/json/fields.ts'
 import { messageOf } from '#shared/text/message-of.ts'
 import { migrateWorldSnapshot } from '../world/migration.ts'
 import type { WorldSnapshot } from '../world/model.ts'
@@ -22,24 +22,43 @@ const worlds = newestOnly(
   (snapshot) => write({ worldId: snapshot.manifest.worldId, updatedAtMs: Date.now(), snapshot }),
 )
 /** Saves the world and makes it the last one. While a world is being written, only its newest state waits. */
-export const saveLocalWorld = worlds.save
+export async function saveLocalWorld(snapshot: WorldSnapshot): Promise<void> {
+  await worlds.save(snapshot)
+  otherPages?.postMessage(snapshot.manifest.worldId)
+}
+
+let otherPages: BroadcastChannel | undefined
+/** Tells which worlds other pages of this browser save, and tells them of this one's. */
+export function onSavedElsewhere(listen: (worldId: string) => void): void {
+  otherPages ??= new BroadcastChannel('worldwright/saved')
+  otherPages.onmessage = ({ data }) => listen(String(data))
+}
+
 export const hurrySavingWorlds = worlds.hurry
 
 /** Null when there is none. Rejected when it is there and can't be read. */
 export async function loadLocalWorld(worldId: string): Promise<WorldSnapshot | null> {
+  const unwritten = worlds.unwritten(worldId)
+  if (unwritten) return unwritten
   const host = getHostWorldStorage()
   if (host) {
     try {
+      const text = await host.readWorld(worldId)
+      const file = text ? recordFrom(JSON.parse(text)) : null
       const isElsewhere = (await worldsRefusedByHost()).worldIds.includes(worldId)
-      const text = isElsewhere ? null : await host.readWorld(worldId)
-      if (text) return recordFrom(JSON.parse(text)).snapshot
-      if (!isElsewhere) return null
+      const other = isElsewhere ? await loadBelowHost(worldId) : null
+      return newestFirst([file, other].filter((record) => record !== null))[0]?.snapshot ?? null
     } catch (error) {
       reportWorldwrightNonFatal(SCOPE, error, 'native-load-world-fallback')
     }
   }
-  const kept = (await embedder()?.loadWorld(worldId)) ?? (await idbGet('worlds', worldId))
-  return kept ? recordFrom(kept).snapshot : null
+  return (await loadBelowHost(worldId))?.snapshot ?? null
+}
+
+async function loadBelowHost(worldId: string): Promise<StoredWorldRecord | null> {
+  const embedded = await embedder()?.loadWorld(worldId)
+  const kept = embedded ? [embedded] : [await idbGet('worlds', worldId), readLocal(localKey('worlds', worldId))]
+  return newestFirst(kept.filter(Boolean).map(recordFrom))[0] ?? null
 }
 
 /** The world that was saved last, else the newest one, else null. */
@@ -63,19 +82,19 @@ export async function noteLastWorld(worldId: string): Promise<void> {
   const host = getHostWorldStorage()
   if (!host) return (await embedder()?.setMeta(LAST_WORLD, worldId)) ?? writeMeta(LAST_WORLD, worldId)
   const { worldIds } = await worldsRefusedByHost()
-  if (worldIds.includes(worldId)) return noteRefused(worldIds, worldId)
+  if (worldIds.includes(worldId)) return noteRefused((ids) => ids, worldId)
   await host.writeMeta?.(LAST_WORLD, worldId)
-  if (worldIds.length > 0) await noteRefused(worldIds, null)
+  if (worldIds.length > 0) await noteRefused((ids) => ids, null)
 }
 
 /** Newest first. What can't be read is left out. */
 export async function listLocalWorlds(): Promise<StoredWorldRecord[]> {
   const host = getHostWorldStorage()
-  const below = async () => (await embedder()?.listWorlds()) ?? (await idbGetAll('worlds'))
+  const below = async () => (await embedder()?.listWorlds()) ?? (await allWorlds())
   if (!host) return newestFirst(readable(await below()))
   try {
     const { worldIds: elsewhere } = await worldsRefusedByHost()
-    const files = await readFiles(host, elsewhere)
+    const files = await readFiles(host)
     const others = elsewhere.length > 0 ? readable(await below()) : []
     return newestFirst([...files, ...others.filter(({ worldId }) => elsewhere.includes(worldId))])
   } catch (error) {
@@ -110,15 +129,15 @@ async function write(record: StoredWorldRecord): Promise<void> {
     try {
       await host.writeWorld(worldId, JSON.stringify(record)) // first, since the page may be closing
       await host.writeMeta?.(LAST_WORLD, worldId)
+      writeLocal(localKey('worlds', worldId), undefined)
       const { worldIds } = await worldsRefusedByHost()
-      if (worldIds.length > 0) await noteRefused(without(worldIds, worldId), null)
+      if (worldIds.length > 0) await noteRefused((ids) => without(ids, worldId), null)
       return
     } catch (error) {
       reportWorldwrightNonFatal(SCOPE, error, 'native-save-world-fallback')
     }
     await writeBelowHost(record)
-    const { worldIds } = await worldsRefusedByHost()
-    return noteRefused([...without(worldIds, worldId), worldId], worldId)
+    return noteRefused((ids) => [...without(ids, worldId), worldId], worldId)
   }
   await writeBelowHost(record)
 }
@@ -134,18 +153,27 @@ async function writeBelowHost(record: StoredWorldRecord): Promise<void> {
 }
 
 /**
- * A world that is too large for the host, or came when the disk was full, lies in the browser. The host still has an
- * older state of it, which nobody may get to see. `last` is set while the newest world is such a one.
+ * A world that is too large for the host, or came when the disk was full, lies in the browser. The host may still have
+ * an older state of it, or again a newer one, if the page was closed just then: the newest counts. `last` is set while
+ * the newest world is such a one.
  */
 const REFUSED = 'refused_by_host'
 
 async function worldsRefusedByHost(): Promise<{ worldIds: string[]; last: string | null }> {
   const { worldIds, last } = recordOf(await readMeta(REFUSED)) ?? {}
-  const ids = Array.isArray(worldIds) ? worldIds.filter((id) => typeof id === 'string') : []
-  return { worldIds: ids, last: textOf(last) ?? null }
+  // On a full disk the database refuses the world, and this note as well.
+  const refusedByBoth = localKeys(localKey('worlds')).map((key) => key.slice(localKey('worlds').length))
+  return { worldIds: [...new Set([...listOf(worldIds, textOf), ...refusedByBoth])], last: textOf(last) ?? null }
 }
 
-const noteRefused = (worldIds: readonly string[], last: string | null) => writeMeta(REFUSED, { worldIds, last })
+let noted: Promise<void> = Promise.resolve()
+/** One change after the other: two worlds may be refused at once. */
+function noteRefused(change: (ids: readonly string[]) => readonly string[], last: string | null): Promise<void> {
+  const note = async () => writeMeta(REFUSED, { worldIds: change((await worldsRefusedByHost()).worldIds), last })
+  noted = noted.then(note, note)
+  return noted
+}
+
 const without = (ids: readonly string[], id: string) => ids.filter((other) => other !== id)
 
 async function lastOfHost() {
@@ -153,10 +181,10 @@ async function lastOfHost() {
   return host && ((await worldsRefusedByHost()).last ?? host.readMeta?.(LAST_WORLD))
 }
 
-async function readFiles(host: HostWorldStorage, elsewhere: readonly string[]): Promise<StoredWorldRecord[]> {
+async function readFiles(host: HostWorldStorage): Promise<StoredWorldRecord[]> {
   const records: StoredWorldRecord[] = []
   for (const worldId of await host.listWorldIds()) {
-    const text = elsewhere.includes(worldId) ? null : await host.readWorld(worldId)
+    const text = await host.readWorld(worldId)
     if (text) records.push(...readable([text], (json) => recordFrom(JSON.parse(json))))
   }
   return records
@@ -184,7 +212,11 @@ function recordFrom(stored: unknown): StoredWorldRecord {
   return { worldId: snapshot.manifest.worldId, updatedAtMs, snapshot }
 }
 
-const newestFirst = (records: readonly StoredWorldRecord[]) => records.toSorted((a, b) => b.updatedAtMs - a.updatedAtMs)
+/** Of a world that lies in two places, the newest state counts. */
+function newestFirst(records: readonly StoredWorldRecord[]): StoredWorldRecord[] {
+  const sorted = records.toSorted((a, b) => b.updatedAtMs - a.updatedAtMs)
+  return [...Map.groupBy(sorted, ({ worldId }) => worldId).values()].flatMap(([newest]) => newest ?? [])
+}
 
 // The browser's database, and its simple storage where that fails
 
@@ -215,9 +247,9 @@ const idbPut = (store: Store, record: object, key: string): Promise<void> =>
     () => writeLocal(localKey(store, key), record),
   )
 
-const idbGetAll = (store: Store): Promise<unknown[]> =>
-  orLocal(
-    `idbGetAll(${store})`,
-    inStore<unknown[]>(database, store, 'readonly', (records) => records.getAll()),
-    () => localKeys(localKey(store)).map(readLocal),
-  )
+/** With those that the database has refused to write. */
+async function allWorlds(): Promise<unknown[]> {
+  const refused = localKeys(localKey('worlds')).map(readLocal)
+  const inDatabase = inStore<unknown[]>(database, 'worlds', 'readonly', (records) => records.getAll())
+  return [...refused, ...(await orLocal('idbGetAll(worlds)', inDatabase, () => []))]
+}

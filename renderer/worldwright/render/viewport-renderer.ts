@@ -10,7 +10,7 @@ import { PictureSize } from './picture-size.ts'
 
 const FIRST_CAPACITY = 512
 /** More than any world that can be saved has. */
-const MAX_OBJECTS = 16_384
+const MAX_OBJECTS = 32_768
 
 interface Engine {
   readonly backend: Backend
