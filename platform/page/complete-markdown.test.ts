@@ -16,6 +16,7 @@ test.each<[growing: string, shown: string]>([
   ['~~Run~', '~~Run~~'],
   ['Run `a*b` and \\*c', 'Run `a*b` and \\*c'],
   ['2*3 * 4', '2*3 * 4'],
+  ['count(*) of src/*.ts', 'count(*) of src/*.ts'],
   ['先**备', '先**备**'],
   ['単価*数', '単価*数'],
   ['See [the do', 'See the do'],

@@ -1,3 +1,4 @@
+import { isStarAlone } from './careful-tokenizer.ts'
 import { eastAsian } from './east-asian.ts'
 
 /**
@@ -47,7 +48,9 @@ function closeMarks(line: string): string {
     if (!/^[*~]/.test(mark)) continue
     if (mark === open.at(-1) && /\S/.test(before)) open.pop()
     else if (after === '') return closeAll(line.slice(0, index), open)
-    else if (/^\S/.test(after) && canOpenBehind(before, mark)) open.push(mark)
+    else if (/^\S/.test(after) && canOpenBehind(before, mark) && !isStarAlone(before, mark, after.charAt(0))) {
+      open.push(mark)
+    }
   }
   return closeAll(line, open)
 }

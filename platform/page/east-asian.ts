@@ -1,5 +1,3 @@
-import { Tokenizer, type Tokens } from 'marked'
-
 /** Chinese, Japanese and Korean letters and punctuation. People put no blanks between these and what is no part of them. */
 export const eastAsian = /[\p{scx=Han}\p{scx=Hira}\p{scx=Kana}\p{scx=Hang}\uff00-\uffef]/u
 
@@ -19,14 +17,3 @@ export const withoutJoints = (text: string) => text.replaceAll(JOINT, '')
 
 /** Each with the characters beside it, of which none is a blank. */
 const marksInText = /(?<=([^\s*~\\]))(?:\*+|~~)(?=([^\s*~]))/gu
-
-/** Ends a bare address where such a text goes on. What follows a slash may be its own. */
-export class AddressTokenizer extends Tokenizer {
-  override url(source: string): Tokens.Link | undefined {
-    const link = super.url(source)
-    const end = link?.raw.search(behindAddress) ?? -1
-    return end < 0 ? link : super.url(source.slice(0, end))
-  }
-}
-
-const behindAddress = new RegExp(`(?=${eastAsian.source})(?:(?<=[a-z\\d])|[\\p{P}\\p{S}])`, 'iu')

@@ -20,6 +20,17 @@ test.each<[what: string, text: string, html: string]>([
     '**bold _both_** `a*b` ~~old~~ one\\\ntwo',
     '<p><strong>bold <em>both</em></strong> <code>a*b</code> <del>old</del> one<br>two</p>',
   ],
+  [
+    'stars and underscores that are no marks',
+    '5*4*3 = 60, x**2 + y**2, count(*) or sum(*), src/**/*.ts, lib/**/*.ts, *.ts,*.js, `a`, pkg/__init__.py',
+    '<p>5*4*3 = 60, x**2 + y**2, count(*) or sum(*), src/**/*.ts, lib/**/*.ts, *.ts,*.js, <code>a</code>, pkg/__init__.py</p>',
+  ],
+  [
+    'marks beside signs and within words',
+    '**.env**, **/login**, **src/**, ge**kauf**t, habl*o*',
+    '<p><strong>.env</strong>, <strong>/login</strong>, <strong>src/</strong>, ge<strong>kauf</strong>t, habl<em>o</em></p>',
+  ],
+  ['one break where a line has two', 'a<br>\nb\n<br/> c\nd', '<p>a<br>b<br> c\nd</p>'],
   ['approximate numbers', '~5 or (~10)~', '<p>~5 or (~10)~</p>'],
   ['escapes and entities', '\\*a\\* &lt;b&gt; &#8594;&nbsp;&nope;', '<p>*a* &lt;b&gt; →&nbsp;&amp;nope;</p>'],
   [

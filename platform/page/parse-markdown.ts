@@ -1,6 +1,7 @@
 import { Lexer, type MarkedOptions, type MarkedToken, type Token, type Tokens, type TokensList } from 'marked'
+import { CarefulTokenizer } from './careful-tokenizer.ts'
 import { decodeEntities } from './decode-entities.ts'
-import { AddressTokenizer, joinMarks, withoutJoints } from './east-asian.ts'
+import { joinMarks, withoutJoints } from './east-asian.ts'
 import type { Tagged } from './message.ts'
 
 /** What a document is made of, by tag. Blocks hold blocks, inlines or both: a short list item holds its text itself. */
@@ -39,7 +40,7 @@ export function parseMarkdown(text: string): MarkdownDocument | null {
   if (frontMatter.test(source)) return null
   try {
     const options = directiveLine.test(source) ? withDirectives : { gfm: true }
-    const lexer = new CarefulLexer({ ...options, tokenizer: new AddressTokenizer() })
+    const lexer = new CarefulLexer({ ...options, tokenizer: new CarefulTokenizer() })
     const tokens = lexer.lex(source)
     if (Object.keys(lexer.tokens.links).length > 0) return null
     return blocks(tokens as ReadonlyArray<KnownToken>)
@@ -103,7 +104,7 @@ class CarefulLexer extends Lexer {
   override inlineTokens(source: string, tokens: Token[] = []): Token[] {
     const text = releaseTabs(source) // it was no code after all
     if (text.match(marks)?.[MOST_MARKS] === undefined) {
-      return this.#deeper(() => super.inlineTokens(joinMarks(text), tokens))
+      return this.#deeper(() => super.inlineTokens(joinMarks(text.replace(writtenBreak, '$1')), tokens))
     }
     tokens.push({ type: 'text', raw: text, text })
     return tokens
@@ -122,6 +123,8 @@ const MOST_LEVELS = 50
 const MOST_MARKS = 500
 /** Those inside a word, as in `snake_case`, mark nothing. */
 const marks = /\*+|~+|(?<!\w)_+|_+(?!\w)/g
+/** Line feeds are shown, so those beside `<br>` would be a second and a third break. */
+const writtenBreak = /(?:\n[ \t]*)?(<br\s*\/?>)(?:[ \t]*\n)?/gi
 
 // Blocks
 

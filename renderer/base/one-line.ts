@@ -4,8 +4,9 @@ import { withoutReversal } from './hidden-characters.ts'
 
 export const collapse = (text: string): string => withoutReversal(text).replace(/\s+/g, ' ').trim()
 
+/** An emoji isn't cut in two. */
 export const cutTo = (text: string, longest: number): string =>
-  text.length > longest ? `${text.slice(0, longest - 1)}…` : text
+  text.length > longest ? `${text.slice(0, longest - 1).replace(/[\ud800-\udbff]$/, '')}…` : text
 
 /** "a.ts, b.ts, c.ts and 10 more". */
 export function inShort(names: readonly string[]): string {

@@ -1,3 +1,4 @@
+import { parseRecord } from '#shared/json/fields.ts'
 import { messageOf } from '#shared/text/message-of.ts'
 import { HttpJsonError } from './http-json.ts'
 
@@ -18,6 +19,9 @@ export function isTransientNetworkError(error: unknown): boolean {
   return networkFailures.some((failure) => message.includes(failure))
 }
 
-/** The same request may be answered later: the network, the cloud or the person's session may be back then. */
-export const isPassingFailure = ({ status }: Pick<HttpJsonError, 'status'>): boolean =>
-  [0, 401, 408, 429, 502, 503, 504].includes(status)
+/**
+ * The same request may be answered later: the network, the cloud or the person's session may be back then. The cloud refuses
+ * in JSON. Where a page comes instead, the network lets nobody through.
+ */
+export const isPassingFailure = ({ body = '', status }: Pick<HttpJsonError, 'body' | 'status'>): boolean =>
+  [0, 401, 408, 429, 502, 503, 504].includes(status) || !parseRecord(body)

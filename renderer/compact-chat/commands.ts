@@ -54,7 +54,7 @@ export const CreateConversation = command<{ projectId: string | null }, string |
   { mode: 'queue' },
 )
 
-/** `to` is the conversation that it was written in; empty for a new one. */
+/** `to` is the conversation that it was written in. */
 export const SendMessage = command<{ conversationId: string; prompt: string }, SentMessage & { to: string }>(
   'vantrel/ChatShellSendMessage',
   (message) =>

@@ -52,23 +52,36 @@ test('answers find those who asked, in any order', async () => {
   const token = callDesktopRpc('authSyncToken', { forceRefresh: true })
   const isTaken = postForAck('bare', { method: 'submit', text: 'Hi' })
   expect(posted).toEqual([
-    { id: 'rpc_1', method: 'authSyncToken', forceRefresh: true },
-    { id: 'bare_2', method: 'submit', text: 'Hi' },
+    { id: expect.stringMatching(/^rpc_\d+$/), method: 'authSyncToken', forceRefresh: true },
+    { id: expect.stringMatching(/^bare_\d+$/), method: 'submit', text: 'Hi' },
   ])
-  push.ack({ id: 'bare_2', accepted: true })
+  push.ack({ id: posted[1]!.id!, accepted: true })
   push.rpc({ id: 'of-another-page', result: {} })
-  push.rpc({ id: 'rpc_1', result: { ok: true } })
+  push.rpc({ id: posted[0]!.id!, result: { ok: true } })
   expect([await token, await isTaken]).toEqual([{ ok: true }, true])
 })
 
+test('what was asked before the page was loaded again is answered to nobody', async () => {
+  const { posted, push } = openDesktop()
+  const ask = async () => (await loadChannel()).postForAck('bare', { method: 'submit' })
+  void ask()
+  await vi.waitFor(() => expect(posted).toHaveLength(1))
+  vi.resetModules()
+  const isTaken = ask()
+  await vi.waitFor(() => expect(posted).toHaveLength(2))
+  push.ack({ id: posted[0]!.id!, accepted: false })
+  push.ack({ id: posted[1]!.id!, accepted: true })
+  expect(await isTaken).toBe(true)
+})
+
 test('a question is given up in time, a prompt never', async () => {
-  const { push } = openDesktop()
+  const { posted, push } = openDesktop()
   const { callDesktopRpc, postForAck } = await loadChannel()
   const late = callDesktopRpc('getJobDetail', {}, 15_000)
   const isTaken = postForAck('bare', { method: 'submit' })
   await vi.advanceTimersByTimeAsync(600_000)
-  push.rpc({ id: 'rpc_1', result: { ok: true } })
-  push.ack({ id: 'bare_2', accepted: true })
+  push.rpc({ id: posted[0]!.id!, result: { ok: true } })
+  push.ack({ id: posted[1]!.id!, accepted: true })
   expect([await late, await isTaken]).toEqual([null, true])
 })
 
@@ -96,16 +109,16 @@ test('those who listen hear what is understood, until they stop', async () => {
 })
 
 test('a native program talks to the page through its window', async () => {
-  const posted: unknown[] = []
-  globals.webkit = { messageHandlers: { vxDesktop: { postMessage: (message) => posted.push(message) } } }
+  const posted: PageMessage[] = []
+  globals.webkit = { messageHandlers: { vxDesktop: { postMessage: (message) => posted.push(message as PageMessage) } } }
   globals.__vxAppInitialCwd = { kind: 'cwd', cwd: '/p' }
   const ownListener = () => {}
   globals.__vxAppFocus = ownListener
   const { callDesktopRpc, readStartEvents } = await loadChannel()
   const answer = callDesktopRpc('getJobs')
-  globals.__vxAppRpc?.('rpc_1', { ok: false })
+  globals.__vxAppRpc?.(posted[0]!.id!, { ok: false })
   expect(await answer).toEqual({ ok: false })
-  expect(posted).toEqual([{ id: 'rpc_1', method: 'getJobs' }])
+  expect(posted).toMatchObject([{ method: 'getJobs' }])
   expect(readStartEvents()).toEqual([{ kind: 'cwd', cwd: '/p', recentCwds: [] }])
   expect(globals.__vxAppFocus).toBe(ownListener)
 })

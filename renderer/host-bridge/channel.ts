@@ -35,7 +35,8 @@ export async function postForAck(prefix: string, message: PageMessage): Promise<
 
 /** Those who wait for an answer, by the id of their message. */
 const waiting = new Map<string, (answer: unknown) => void>()
-let lastId = 0
+/** Begins anywhere: a page that is loaded again still gets the answers for the one before. */
+let lastId = Math.trunc(Math.random() * 1e9)
 
 function ask(prefix: string, message: PageMessage, withinMs?: number): Promise<unknown> {
   connect()

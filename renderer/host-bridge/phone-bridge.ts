@@ -37,7 +37,8 @@ interface Reply {
 
 /** Those who wait for an answer, by the id of their request. */
 const waiting = new Map<string, (reply: Reply) => void>()
-let lastId = 0
+/** Begins anywhere: a page that is loaded again still gets the answers for the one before. */
+let lastId = Math.trunc(Math.random() * 1e9)
 
 export const callMobileBridge = (
   method: string,

@@ -31,7 +31,9 @@ on('activate', (event) => event.waitUntil(forgetOldCaches().then(() => scope.cli
 on<FetchEvent>('fetch', (event) => {
   const { method, url } = event.request
   const { origin, pathname } = new URL(url)
-  if (method === 'GET' && origin === location.origin && hashedFile.test(pathname)) event.respondWith(load(event))
+  if (method !== 'GET' || origin !== location.origin || !hashedFile.test(pathname)) return
+  // A cache that the browser can't open any more must not cost the page its file.
+  event.respondWith(load(event).catch(() => fetch(event.request)))
 })
 
 async function forgetOldCaches() {

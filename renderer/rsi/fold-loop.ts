@@ -1,6 +1,6 @@
 import { type JsonRecord, recordOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { formatRsiDeltaBps, formatRsiScoreBps, rsiPrNumberFromRef, safeRsiHref } from './formats.ts'
-import { prLabel, rsiRungLabel } from './labels.ts'
+import { normalizeRsiCutoffReason, prLabel, rsiRungLabel } from './labels.ts'
 import {
   decodeRsiLoop,
   decodeRsiShift,
@@ -93,7 +93,7 @@ function withReport(known: RsiLoopAccumulator | null, report: Told): RsiLoopAccu
   const hasOutput = loop.promotedOutputs.some(({ id }) => id === output?.id)
   const outputs = output && !hasOutput ? [output, ...loop.promotedOutputs] : loop.promotedOutputs
 
-  const cap = told.number('monthlyCapUsdMicros', 'selectedMonthlyCapUsdMicros') ?? 0
+  const cap = told.number('monthlyCapUsdMicros', 'selectedMonthlyCapUsdMicros') ?? reachedCapIn(told) ?? 0
   const activeShift = shiftAfter(loop, told, status)
   const scorecard = (counts && told.scorecard()) || loop.activeSurgicalScorecard
   return {
@@ -160,6 +160,12 @@ function championIn(told: ReportFields, unitLabel: string | undefined): string |
 function deltaIn(told: ReportFields): string | undefined {
   const delta = told.number('confirmDeltaBps')
   return told.text('deltaFormatted') ?? (delta === undefined ? undefined : formatRsiDeltaBps(delta))
+}
+
+/** Who raises the cap of a loop that has stopped goes on from the one that it has reached. */
+function reachedCapIn(told: ReportFields): number | undefined {
+  const reason = told.text('reasonKind', 'cutoffReason', 'reason', 'cutoffDecision')
+  return normalizeRsiCutoffReason(reason) === 'monthly_cap' ? told.number('thresholdUsdMicros') : undefined
 }
 
 interface Experiment {

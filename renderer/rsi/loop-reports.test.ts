@@ -68,6 +68,8 @@ test('the reports of a conversation add up to its loop, each experiment once', (
   })
   // A growing reply that tells nothing new leaves it the same record.
   expect(findLatestRsiLoop([...messages, reply('And')])).toBe(loop)
+  const full = { _card: 'rsi_cutoff', reason_kind: 'monthly_cap', threshold_usd_micros: 200e6 }
+  expect(findLatestRsiLoop([...messages, reply('', ['rsi.rsi_status', full])])?.monthlyCapUsdMicros).toBe(200e6)
   const other = reply('', ['rsi.rsi_status', { loop_id: 'rsi_b', status: 'paused_user' }])
   expect(findLatestRsiLoop([...messages, other])).toMatchObject({
     loopId: 'rsi_b',

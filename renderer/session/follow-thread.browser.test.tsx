@@ -107,11 +107,11 @@ test('while an answer grows, a line of it can be dragged over, and a slow click 
   }
   await expect.poll(isAtEnd).toBe(true)
   const top = list.scrollTop
-  await mouse('mousePressed')
+  await mouse('mousePressed', words, 200)
   await grow()
-  await mouse('mouseMoved', words, 200)
+  await mouse('mouseMoved')
   await grow()
-  await mouse('mouseReleased', words, 200)
+  await mouse('mouseReleased')
   await grow()
   expect([getSelection()!.toString(), list.scrollTop]).toEqual(['One line', top])
   // Also with something selected, the end is the end.

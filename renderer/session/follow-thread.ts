@@ -34,8 +34,15 @@ export const FollowEnd = port('session/FollowEnd', (element) => ({ detach: stayA
 
 /** The element scrolls and has one child, which holds all that it shows. */
 function stayAtEnd(element: HTMLElement) {
+  const content = element.querySelector<HTMLElement>(':scope > *')
   /** Who has opened something reads it where it is, and is back at the end once it is closed. */
-  let stays: 'at the end' | 'while it is open' | 'there' = 'at the end'
+  let stays: 'at the end' | 'while it is open' | 'there'
+  const stay = (where: typeof stays) => {
+    stays = where
+    // Browsers keep some line of their own choice in its place, and so could move the one that is pressed.
+    content?.style.setProperty('overflow-anchor', where === 'at the end' ? 'none' : 'auto')
+  }
+  stay('at the end')
   let lastTop = 0
   let lastHeight = 0
   let clickedAt = Number.NEGATIVE_INFINITY
@@ -49,13 +56,11 @@ function stayAtEnd(element: HTMLElement) {
     const isClicked = performance.now() - clickedAt < CLICKED_WITHIN_MS
     const isClosed = isClicked && scrollHeight < lastHeight
     lastHeight = scrollHeight
-    if (isClosed && stays === 'while it is open') stays = 'at the end'
+    if (isClosed && stays === 'while it is open') stay('at the end')
     if (!isClicked || isClosed) follow()
-    else if (stays === 'at the end' && !isNearEnd()) stays = 'while it is open'
+    else if (stays === 'at the end' && !isNearEnd()) stay('while it is open')
   }
-  const selection = keepSelection(element, () => {
-    stays = 'there'
-  })
+  const selection = keepSelection(element, () => stay('there'))
   /** Before the click opens anything, it catches up with what came while it was pressed. */
   const noteClick = () => {
     selection.look()
@@ -63,18 +68,18 @@ function stayAtEnd(element: HTMLElement) {
     clickedAt = performance.now()
   }
   const toEnd = () => {
-    stays = 'at the end'
+    stay('at the end')
     follow()
   }
   const readPosition = () => {
     const { scrollTop } = element
-    if (isNearEnd()) stays = 'at the end'
-    else if (scrollTop < lastTop - 1) stays = 'there'
+    if (isNearEnd()) stay('at the end')
+    else if (scrollTop < lastTop - 1) stay('there')
     lastTop = scrollTop
   }
   const growth = new ResizeObserver(followGrowth)
   growth.observe(element)
-  if (element.firstElementChild) growth.observe(element.firstElementChild)
+  if (content) growth.observe(content)
   element.addEventListener('scroll', readPosition, { passive: true })
   element.addEventListener('click', noteClick, { capture: true })
   return {

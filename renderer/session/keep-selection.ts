@@ -6,15 +6,16 @@ interface Selected {
 }
 
 /**
- * A text that grows is written anew with each word, and what somebody has selected in it would be lost. Here it is selected
- * again. `onSelected` hears of each new selection. The browser tells of that a little later; `look` finds it at once.
+ * A text that grows is written anew with each word, and what somebody has selected in it would be lost, also where they
+ * have only begun with it. Here it is selected again. `onSelected` hears of each new selection. The browser tells of that a
+ * little later; `look` finds it at once.
  */
 export function keepSelection(element: HTMLElement, onSelected: () => void) {
   let selected: Selected | null = null
   const look = () => {
     const before = selected
     selected = selectedIn(element)
-    if (selected && !(before && isSame(selected, before))) onSelected()
+    if (selected && !isEmpty(selected) && !(before && isSame(selected, before))) onSelected()
   }
   const texts = new MutationObserver((changes) => {
     if (!selected) return
@@ -42,10 +43,13 @@ export function keepSelection(element: HTMLElement, onSelected: () => void) {
 }
 
 function selectedIn(element: HTMLElement): Selected | null {
-  const { anchorNode, anchorOffset = 0, focusNode, focusOffset = 0, isCollapsed } = getSelection() ?? {}
-  if (isCollapsed !== false || !anchorNode || !focusNode || !element.contains(anchorNode)) return null
+  const { anchorNode, anchorOffset = 0, focusNode, focusOffset = 0 } = getSelection() ?? {}
+  if (!anchorNode || !focusNode || !element.contains(anchorNode)) return null
   return { anchorNode, anchorOffset, focusNode, focusOffset }
 }
+
+const isEmpty = ({ anchorNode, anchorOffset, focusNode, focusOffset }: Selected) =>
+  anchorNode === focusNode && anchorOffset === focusOffset
 
 const isSame = (a: Selected, b: Pick<Selection, keyof Selected>) =>
   a.anchorNode === b.anchorNode &&

@@ -19,7 +19,7 @@ export function readPrompt(text: string): ShownPrompt {
     pages.push({ kind: 'page', name, text })
     return ''
   })
-  const [typed = '', ...pieces] = others.split(/(?:^|\n\n)\[(Attached file|Context): ([^\]\n]+)\](?=\n|$)/)
+  const [typed = '', ...pieces] = others.split(/(?:^|\n\n)\[(Attached file|Context): ([^\n]+)\](?=\n|$)/)
   const attached: AttachedText[] = []
   for (let index = 0; index < pieces.length; index += 3) {
     const [kind, name = '', text = ''] = pieces.slice(index)

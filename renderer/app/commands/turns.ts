@@ -30,8 +30,9 @@ export const turnCommands = Layer.mergeAll(
     const isTaken = message.text ? Effect.promise(() => postForAck('bare', message)) : Effect.succeed(false)
     return Effect.map(isTaken, (accepted) => AppMsg.SubmitAck({ accepted, ...named(conversationId) }))
   }),
-  RunTBenchSlash.layer(({ conversationId, commandText }) => {
-    const message = { method: 'tbenchCommand', commandText, ...named(conversationId) } as const
+  RunTBenchSlash.layer(({ conversationId, commandText, isBehind }) => {
+    const behind = isBehind && { isBehind }
+    const message = { method: 'tbenchCommand', commandText, ...behind, ...named(conversationId) } as const
     return Effect.map(
       Effect.promise(() => postForAck('tbench', message)),
       (accepted) => AppMsg.SubmitAck({ accepted, ...named(conversationId) }),

@@ -10,6 +10,8 @@ export const imageEvents = subscription<AppMsg>('vantrel/AppImageEvents', (emit)
     addEventListener(type, (event) => isInComposer(event.target) || hear(event), { signal: listening.signal })
 
   listen('paste', (event) => {
+    // A spreadsheet gives its cells as text and as a picture.
+    if (isField(event.target) && event.clipboardData?.types.includes('text/plain')) return
     const files = imageFilesOf(event.clipboardData)
     if (files.length === 0) return
     event.preventDefault()
@@ -44,6 +46,9 @@ export const imageEvents = subscription<AppMsg>('vantrel/AppImageEvents', (emit)
 
 const isInComposer = (target: EventTarget | null) =>
   target instanceof Element && target.closest('.vx-composer-host') !== null
+
+const isField = (target: EventTarget | null) =>
+  target instanceof HTMLElement && (target.isContentEditable || target.matches('input, textarea'))
 
 const carriesFiles = (transfer: DataTransfer | null): transfer is DataTransfer =>
   transfer !== null && (transfer.types.includes('Files') || transfer.files.length > 0)

@@ -81,14 +81,17 @@ test('files are taken wherever they are dropped, but by the composer itself', ()
   ])
 })
 
-test('only images are taken from the clipboard', () => {
+test('only images are taken from the clipboard, and none that came with a text for a field', () => {
   const messages = listen(imageEvents())
-  const paste = (type: string) => {
+  document.body.innerHTML = '<input>'
+  const paste = (type: string, target: Element = document.body) => {
     const clipboardData = new DataTransfer()
     clipboardData.items.add(new File(['x'], 'a', { type }))
-    return document.body.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+    if (target !== document.body) clipboardData.setData('text/plain', 'Slates\t900')
+    return target.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
   }
-  expect([paste('text/plain'), paste('image/png')]).toEqual([true, false])
+  const field = document.querySelector('input')!
+  expect([paste('text/plain'), paste('image/png'), paste('image/png', field)]).toEqual([true, false, true])
   expect(messages).toMatchObject([{ _tag: 'AddedImageFiles', files: [{ type: 'image/png' }] }])
 })
 

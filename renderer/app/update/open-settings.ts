@@ -6,11 +6,12 @@ import { RevealElement } from '../model/commands/page.ts'
 import { FetchLocalModelState } from '../model/commands/providers.ts'
 import type { PageFacts } from '../model/page-facts.ts'
 
-/** Shows the settings in place of the conversation, and reads anew what they show. */
+/** Shows the settings in place of the conversation, with their forms folded, and reads anew what they show. */
 export function openSettings(model: AppModel, page: PageFacts): AppStep {
   const sidebarOpen = model.sidebarOpen && !page.narrow()
+  const settingsAdvancedOpen = model.settingsOpen ? model.settingsAdvancedOpen : []
   return [
-    set(model, { settingsOpen: true, activeView: 'chat', modelPickerOpen: false, sidebarOpen }),
+    set(model, { settingsOpen: true, activeView: 'chat', modelPickerOpen: false, sidebarOpen, settingsAdvancedOpen }),
     model.authState === 'signed_in' && FetchAppCredits({ teamId: model.tp.activeTeamId }),
     page.desktop && FetchLocalModelState(),
   ]
@@ -22,8 +23,8 @@ export function openSettingsSection(
   page: PageFacts,
   { id, testId }: { id?: string; testId: string },
 ): AppStep {
-  const [next, ...requests] = openSettings(id ? unfoldSection(model, id, true) : model, page)
-  return [next, ...requests, RevealElement({ testId })]
+  const [next, ...requests] = openSettings(model, page)
+  return [id ? unfoldSection(next, id, true) : next, ...requests, RevealElement({ testId })]
 }
 
 export function unfoldSection(model: AppModel, id: string, open: boolean): AppModel {

@@ -255,6 +255,26 @@ test('a prompt that the host refuses comes back, and stays in sight in the backg
   expect(ack(submit({ ...model, submitting: false }).model).model).toMatchObject(running)
 })
 
+test('a chat whose first prompt is refused is a new one again', () => {
+  const { model } = submit(local)
+  const { conversationId, messages } = model
+  const ack = (on: typeof model) => tell(on, AppMsg.SubmitAck({ accepted: false, conversationId }))
+  const anew = { conversationId: '', conversations: [], sentPrompts: [] }
+  const refused = ack(model)
+  expect(refused.model).toMatchObject({ ...anew, streaming: false, messages: [], found: { prompt: 'Hi' } })
+  expect(refused.asked[0]).toEqual(['SetAppConversation', { conversationId: '' }])
+
+  const thread = { conversationId, activeTurnId: 't', submitting: true, streaming: true, cwd: '', lastSyncedSeq: 0 }
+  const left = ack({
+    ...model,
+    conversationId: '',
+    messages: [],
+    backgroundThreads: { [conversationId]: { ...thread, messages } },
+  })
+  expect(left.model).toMatchObject({ ...anew, found: null, backgroundThreads: {} })
+  expect(left.asked).toMatchObject([['StoreUnsent', { state: 'draft', conversationId: '', text: 'Hi' }]])
+})
+
 test('documents and references follow the prompt, once', () => {
   const chip = { id: 'c', kind: 'file' as const, label: ' src ', detail: '' }
   const web = { ...chip, kind: 'citation' as const, meta: { source: 'web-reader', text: 'News' } }

@@ -1,6 +1,6 @@
 import { set } from '#platform/page/index.ts'
 import { MOST_IMAGES } from '../../base/images.ts'
-import { isSignedInOrLocal } from '../model/account.ts'
+import { isKeptInCloud, isSignedInOrLocal } from '../model/account.ts'
 import type { AppHandlers } from '../model/app-shape.ts'
 import { FocusComposer, FollowThread, PrefillComposer, ReturnSubmittedDraft } from '../model/commands/page.ts'
 import { FetchPracticeTasks } from '../model/commands/providers.ts'
@@ -11,7 +11,7 @@ import { composePromptText } from './compose-prompt.ts'
 import { dropPrompt } from './events/end-answer.ts'
 import { followEdit } from './events/start-follow-up.ts'
 import { setTurn } from './events/turn.ts'
-import { placeOf, returnPrompt } from './return-prompts.ts'
+import { beginAnew, placeOf, returnPrompt } from './return-prompts.ts'
 import { removeQueued, sendQueued, submitDraft, submitPrompt, tellRefusal } from './submit-prompt.ts'
 
 /** The moment in which the command's tasks are suggested. */
@@ -61,13 +61,14 @@ export const promptHandlers: AppHandlers<PromptMessages> = {
     const step = submitPrompt(model, { text: prompt, traits }, page, fresh)
     return typeof step === 'string' ? tellRefusal(model, step) : step
   },
-  SubmitAck: (asking, { accepted, conversationId = '' }) => {
+  SubmitAck: (asking, { accepted, conversationId = '' }, _, fresh) => {
     const id = conversationId.trim() || asking.conversationId
     const isShown = id === asking.conversationId
     const sent = asking.sentPrompts.find((prompt) => placeOf(prompt) === id)
     const model = set(asking, { sentPrompts: asking.sentPrompts.filter((prompt) => placeOf(prompt) !== id) })
     if (!isShown && !(id in model.backgroundThreads)) return model
     const settled = accepted ? setTurn(model, id, { submitting: false }) : dropPrompt(model, id)
+    if (!accepted && sent?.begins && !isKeptInCloud(model)) return beginAnew(settled, sent, fresh)
     if (!isShown) return settled
     const refused = accepted ? undefined : settled.messages.at(-1)
     if (!sent || refused?.role !== 'user') return [settled, FollowThread(), FocusComposer()]

@@ -1,6 +1,11 @@
-import { set } from '#platform/page/index.ts'
+import { type Fresh, set } from '#platform/page/index.ts'
 import { joinOpenDrafts } from '../../session/drafts.ts'
 import type { AppModel } from '../model/app-model.ts'
+import type { AppStep } from '../model/app-shape.ts'
+import { removeBackgroundThread } from '../model/background-threads.ts'
+import { SetAppConversation } from '../model/commands/conversations.ts'
+import { FocusComposer } from '../model/commands/page.ts'
+import { StoreUnsent } from '../model/commands/unsent.ts'
 import type { SentPrompt } from '../model/composer-fields.ts'
 import { openDraftOf } from '../model/unsent.ts'
 import { composePromptText, readSentPrompt } from './compose-prompt.ts'
@@ -15,6 +20,23 @@ export function returnPrompt(model: AppModel, prompt: SentPrompt): AppModel {
     found: model.found ? joinOpenDrafts(returned, model.found) : returned,
     draftRecord: model.draftRecord ?? { id: prompt.id, createdAtMs: prompt.createdAtMs },
   })
+}
+
+/** The first prompt of a chat was refused, so nobody else knows that there is one: it is a new chat again. */
+export function beginAnew(model: AppModel, prompt: SentPrompt, fresh: Fresh): AppStep {
+  const { begins = '', ...written } = prompt
+  const { projectId = null, workspace: cwd } = model.conversations.find(({ id }) => id === begins) ?? {}
+  const next = set(model, {
+    conversations: model.conversations.filter(({ id }) => id !== begins),
+    backgroundThreads: removeBackgroundThread(model.backgroundThreads, begins),
+  })
+  // The next new chat has it.
+  if (begins !== model.conversationId) {
+    return [next, StoreUnsent({ ...written, id: fresh.uuid(), accountId: '', state: 'draft', ...(cwd && { cwd }) })]
+  }
+  const empty = set(next, { conversationId: '', messages: [], newChatProjectId: projectId })
+  // Whoever has come back to the window meanwhile has told the host of that chat.
+  return [returnPrompt(empty, prompt), SetAppConversation({ conversationId: '' }), FocusComposer()]
 }
 
 /**

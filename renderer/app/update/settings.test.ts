@@ -31,6 +31,14 @@ test('a changed setting is shown at once and kept; the host has the last word', 
   expect(tell(changed.model, AppMsg.IdePreferencesSynced(synced)).model.settings).toMatchObject(settings)
 })
 
+test('the settings open with their forms folded, but for the one that is asked for', () => {
+  const unfolded = { ...local, settingsAdvancedOpen: ['provider-subq'] }
+  const openIds = (model: typeof local, message: AppMsg = AppMsg.RequestedOpenSettings()) =>
+    tell(model, message).model.settingsAdvancedOpen
+  expect([openIds(unfolded), openIds({ ...unfolded, settingsOpen: true })]).toEqual([[], ['provider-subq']])
+  expect(openIds(unfolded, AppMsg.RequestedOpenVoiceSettings())).toEqual(['voice'])
+})
+
 test('a chosen model is told and remembered; images that it cannot see are dropped', () => {
   const model = { ...signedIn, attachments: [image], recentModels: ['a', 'b', 'c', 'd'] }
   const choose = (id: string) => tell(model, AppMsg.SettingsSelectedModel({ model: id }))

@@ -28,7 +28,7 @@ export interface TurnPrompt extends PromptParts {
   /** Answers in place of the chosen one, unless it mentions another. */
   readonly model?: string
   /** Those that a new turn doesn't give it itself. */
-  readonly traits?: Pick<PromptTraits, 'bypassFastPath' | 'isRetry' | 'escalateFastPathRuleId'>
+  readonly traits?: Pick<PromptTraits, 'bypassFastPath' | 'isBehind' | 'isRetry' | 'escalateFastPathRuleId'>
 }
 
 /**
@@ -72,7 +72,7 @@ export function startTurn(model: AppModel, prompt: TurnPrompt, fresh: Fresh): Ap
   return [
     next,
     tbench
-      ? RunTBenchSlash({ conversationId, commandText: text })
+      ? RunTBenchSlash({ conversationId, commandText: text, isBehind: traits?.isBehind })
       : SubmitAppPrompt({
           ...traits,
           conversationId,
@@ -192,7 +192,7 @@ const countElsewhere = (messages: readonly AppMessage[]): number =>
  * that is stored first.
  */
 export function steerTurn(model: AppModel, prompt: TurnPrompt, fresh: Fresh): AppStep {
-  const { attachments, fileAttachments } = prompt
+  const { attachments, fileAttachments, traits } = prompt
   const { conversationId, selectedModel } = model
   const text = composePromptText(prompt)
   const shown = { text: redactCloudTunnelInvites(text), attachments, fileAttachments }
@@ -212,6 +212,7 @@ export function steerTurn(model: AppModel, prompt: TurnPrompt, fresh: Fresh): Ap
       submitting: true,
     }),
     SubmitAppPrompt({
+      ...traits,
       conversationId,
       turnId,
       text,

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { AppModel } from '../model/app-model.ts'
 import { AppMsg } from '../model/messages.ts'
-import { local, message, namesOf, tell } from './tell.fixture.ts'
+import { local, message, tell } from './tell.fixture.ts'
 
 const attachments = [{ name: 'a.png' }] as unknown as AppModel['attachments']
 const shown: AppModel = {
@@ -25,7 +25,7 @@ test('what the assistant begins by itself leaves the page as it is', () => {
     submitting: true,
     messages: [{ text: 'Paint the fence' }, { text: 'Go on' }, { role: 'assistant', streaming: true }],
   })
-  expect(namesOf(begun)).toEqual(['SubmitAppPrompt'])
+  expect(begun.asked).toMatchObject([['SubmitAppPrompt', { isBehind: true }]])
 })
 
 test('it is shown when the person wants to see it', () => {
@@ -33,6 +33,9 @@ test('it is shown when the person wants to see it', () => {
   expect(model).toMatchObject({ activeView: 'chat', conversationId: 'two', loadingConversationId: '', streaming: true })
   expect(model.messages).toHaveLength(3)
   expect(model.backgroundThreads).toMatchObject({ one: { messages: [{ text: 'Hello' }] } })
-  expect(asked[0]).toEqual(['SetAppConversation', { conversationId: 'two' }])
+  expect(asked.slice(0, 2)).toMatchObject([
+    ['SetAppConversation', { conversationId: 'two' }],
+    ['SubmitAppPrompt', { isBehind: false }],
+  ])
   expect(begin(shown, 'one').model).toMatchObject({ activeView: 'swarm', draft: 'Half a thought', streaming: true })
 })

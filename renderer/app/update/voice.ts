@@ -25,7 +25,8 @@ function beginChat(model: AppModel, chat: VoiceChat, page: PageFacts, fresh: Fre
   const { conversationId, openOnScreen, prompt } = chat
   const isShown = conversationId === model.conversationId
   const target = isShown ? model : goTo(model, chat, page)
-  const step = submitPrompt(target, { text: prompt, action: 'steer' }, page, fresh)
+  const traits = { isBehind: !isShown && !openOnScreen }
+  const step = submitPrompt(target, { text: prompt, action: 'steer', traits }, page, fresh)
   if (typeof step === 'string') return [tellRefusal(model, step)]
   const [begun, ...requests] = step
   if (isShown) return [openOnScreen ? showChat(begun, page) : begun, ...requests]

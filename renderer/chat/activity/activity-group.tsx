@@ -105,7 +105,7 @@ export const ActivityGroup = component<ActivityGroupShape>('ActivityGroup', {
       const { category, output, refusal, running } = describeActivityItem(item)
       if (category === 'said') return { kind: 'note', id: step.id, content: <Words {...item} /> }
       const expanded = step.batch
-        ? (model.toggled[step.id] ?? defaultOpen) || step.items.some(isOpenAlone)
+        ? (model.toggled[step.id] ?? model.toggledAlone[step.id] ?? defaultOpen) || step.items.some(isOpenAlone)
         : (model.toggledAlone[step.id] ?? (defaultOpen || category === 'subagent'))
       // The row of an open one names its task.
       const title = expanded && category === 'subagent' ? 'Subagent' : activityStepTitle(step)

@@ -44,8 +44,12 @@ export function localModelNotice(model: AppModel, setupShown: boolean): StatusNo
   const transfer = transferNotice(situation, setupShown)
   if (isModelElsewhere(snapshot, selectedModel)) return transfer
   const server = serverNotice(situation) ?? memoryNotice(situation)
+  if (!server && transfer) return transfer
   const isMissed = !setupShown && !hasStandIn(model)
-  return server ?? transfer ?? (isMissed ? missingNotice(situation) : null) ?? onlyTalks
+  const notice = server ?? (isMissed ? missingNotice(situation) : null)
+  // What was tried last, perhaps by the notice's own button, was refused.
+  const refusal = notice?.ring.state !== 'working' && model.localModelError
+  return notice && refusal ? { ...notice, detail: refusal } : (notice ?? onlyTalks)
 }
 
 const talksOnlyNotice: StatusNotice = {

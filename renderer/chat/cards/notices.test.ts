@@ -150,6 +150,9 @@ test('without a large card a file can be imported, and its way here is seen', ()
     title: 'No local model',
     action: { label: 'Import model' },
   })
+  const refused = { ...local, localModelError: 'a.gguf is no model.' }
+  expect(localModelNotice({ ...refused, localModel: small() }, false)?.detail).toBe('a.gguf is no model.')
+  expect(localModelNotice({ ...refused, localModel: importing }, false)?.detail).toBe('Verifying Custom')
 })
 
 test('a file that can’t run is changed for another, anything else is tried again', () => {

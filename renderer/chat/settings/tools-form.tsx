@@ -102,10 +102,16 @@ function newServer(kind: 'address' | 'command', { name, place, secret }: ToolsFo
   if (kind === 'address') return { ...names, transport: 'http', url: place, ...(secret && { accessToken: secret }) }
   const [command = '', ...args] = splitCommand(place)
   const lines = secret.split('\n').flatMap((line) => {
-    const [, variable, value] = /^\s*(\w+)\s*=\s*(.*?)\s*$/.exec(line) ?? []
-    return variable && value ? [[variable, value]] : []
+    const [, variable, value] = /^\s*(?:export\s+)?(\w+)\s*=\s*(.*?)\s*$/.exec(line) ?? []
+    return variable && value ? [[variable, unquote(value)]] : []
   })
   return { ...names, transport: 'stdio', command, args, env: Object.fromEntries(lines) }
+}
+
+/** A value as a shell reads it. One that is only partly in quotes may be JSON, and stays. */
+function unquote(value: string): string {
+  const [, plain, escaped] = /^(?:'([^']*)'|"((?:\\.|[^"\\])*)")$/.exec(value) ?? []
+  return plain ?? escaped?.replace(/\\(["\\$`])/g, '$1') ?? value
 }
 
 /** Words as a command line has them; quotes hold words together. */

@@ -42,12 +42,17 @@ test('a command is taken apart as a command line does it', async () => {
   show(ToolServers, { folder: '/p' })
   await press('app-tools-add')
   await press('app-tools-add-command')
-  await userEvent.keyboard('files{Tab}npx -y server "/my files" --name=\'a b\'{Tab}KEY = a=b{Enter}no variable')
+  const variables = ['KEY = a=b', 'no variable', 'export A="b \\"c\\""', "B='d'", 'C="e" "f"'].join('{Enter}')
+  await userEvent.keyboard(`files{Tab}npx -y server "/my files" --name='a b'{Tab}${variables}`)
   await press('app-tools-save')
   await vi.waitFor(() => expect(said).toHaveLength(1))
   expect(said[0]).toMatchObject([
     'mcpUpsertServer',
-    { command: 'npx', args: ['-y', 'server', '/my files', '--name=a b'], env: { KEY: 'a=b' } },
+    {
+      command: 'npx',
+      args: ['-y', 'server', '/my files', '--name=a b'],
+      env: { KEY: 'a=b', A: 'b "c"', B: 'd', C: '"e" "f"' },
+    },
   ])
 })
 

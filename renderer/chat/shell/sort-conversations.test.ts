@@ -44,6 +44,9 @@ test('the last twelve hours of work are listed, and the open conversation; older
   expect(sort(list, { currentId: 'd' })).toMatchObject({ recent: 'a b d', older: 1 })
   expect(sort(list, { olderRevealed: 10 })).toMatchObject({ recent: 'a b c d', older: 0 })
   expect(sort(list, { query: 'CHAT d' })).toMatchObject({ recent: 'd', older: 0 })
+  const atHome = [conversation('mine', 1, { workspace: '/home/kim/site' })]
+  const found = ['home', 'kim', '~/SITE', '/home/kim/site'].map((query) => sort(atHome, { query }).recent)
+  expect(found).toEqual(['', '', 'mine', 'mine'])
   const ofWrongClock = conversation('future', -9000)
   expect(sort([ofWrongClock, ...list])).toMatchObject({ recent: 'future a b', older: 2 })
 })

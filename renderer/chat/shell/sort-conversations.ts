@@ -1,6 +1,7 @@
 import type { AppModel } from '../../app/model/app-model.ts'
 import { conversationDisplayTitle } from '../../app/model/conversations.ts'
 import type { ConversationSummary } from '../../cloud/sync/conversation-summaries.ts'
+import { workingDirDisplayPath } from '../../composer/pickers/working-dir-label.ts'
 import { partitionRecentConversations } from './recent-conversations.ts'
 
 export interface ConversationsToSort {
@@ -35,10 +36,13 @@ export interface SortedConversations {
 /** Puts what the person looks for where they find it: pinned, in the folder of its project, or among the recent. */
 export function sortConversations(given: ConversationsToSort): SortedConversations {
   const { conversations, activeProjectId, currentId, expandedProjectIds, nowMs, olderRevealed } = given
-  const query = given.query.trim().toLowerCase()
+  // A person's own folder shows as `~`: their name in its path is that of all their projects.
+  const query = workingDirDisplayPath(given.query).toLowerCase()
   const holdsQuery = (text: string) => text.toLowerCase().includes(query)
   const matches = conversations.filter((conversation) =>
-    [conversationDisplayTitle(conversation), conversation.id, conversation.workspace].some(holdsQuery),
+    [conversationDisplayTitle(conversation), conversation.id, workingDirDisplayPath(conversation.workspace)].some(
+      holdsQuery,
+    ),
   )
   const unpinned = matches.filter(({ pinned }) => !pinned)
 

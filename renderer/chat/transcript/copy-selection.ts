@@ -31,8 +31,24 @@ function plainHtml(range: Range): string {
     }
     if (textAlign) element.setAttribute('align', textAlign)
   }
+  keepLines(copy)
   copy.className = 'vx-transcript'
   return copy.outerHTML
+}
+
+/** Other programs would put the lines of a poem one behind the other. */
+function keepLines(copy: HTMLElement) {
+  const texts = document.createTreeWalker(copy, NodeFilter.SHOW_TEXT)
+  const broken: Text[] = []
+  while (texts.nextNode()) {
+    const text = texts.currentNode as Text
+    if (text.data.includes('\n') && !text.parentElement?.closest('pre')) broken.push(text)
+  }
+  for (const text of broken) {
+    text.replaceWith(
+      ...text.data.split('\n').flatMap((line, index) => (index ? [document.createElement('br'), line] : line)),
+    )
+  }
 }
 
 function withSurroundings(range: Range): Node {

@@ -102,13 +102,13 @@ test('what the program has added to a prompt is told apart from what was typed',
   const page = webSourceEntry({ id: 'p', kind: 'citation', label: 'News', meta: read })
   expect(
     readPrompt(
-      `Sum [it] up\n\nplease\n\n[Attached file: b.pdf (application/pdf)]\n\n[Attached file: a.txt]\nText\n\nmore\n\n${page}`,
+      `Sum [it] up\n\nplease\n\n[Attached file: b.pdf (application/pdf)]\n\n[Attached file: [id].vue]\nText\n\nmore\n\n${page}`,
     ),
   ).toEqual({
     typed: 'Sum [it] up\n\nplease',
     attached: [
       { kind: 'file', name: 'b.pdf', text: '' },
-      { kind: 'file', name: 'a.txt', text: 'Text\n\nmore' },
+      { kind: 'file', name: '[id].vue', text: 'Text\n\nmore' },
       { kind: 'page', name: 'News', text: 'Rain\n\n[Attached file: c.txt]' },
     ],
   })

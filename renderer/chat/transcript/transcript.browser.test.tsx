@@ -7,6 +7,7 @@ import { type AppModel, initAppModel } from '../../app/model/app-model.ts'
 import type { AppMsg } from '../../app/model/messages.ts'
 import { type AppMessage, undoneBehind } from '../../app/model/transcript.ts'
 import '../../ui/kit.css'
+import { ActivityGroup } from '../activity/activity-group.tsx'
 import { ActivityToolRow } from '../activity/tool-row.tsx'
 import { MarkdownMessage } from './markdown/markdown-message.tsx'
 import { MessageInfoToggle } from './message-info-toggle.tsx'
@@ -109,6 +110,19 @@ test('what one reads of a command stays open when others join its step', async (
   expect(['a', 'b', 'c'].map(isOpen)).toEqual([false, false, true])
   await userEvent.click(byId('act-rail-head-a'))
   expect(isOpen('c')).toBe(false)
+})
+
+test('what one has closed stays so when others join it, also where all is open by itself', async () => {
+  const ran = (id: string): ActivityItem => ({ id, kind: 'command', command: `make ${id}`, output: 'done' })
+  const draw = (scene: string) => (
+    <ActivityGroup items={scene ? [ran('a'), ran('b')] : [ran('a')]} streaming defaultOpen />
+  )
+  const { send } = show(Stage, { draw })
+  expect(byId('act-tool-detail-a')).not.toBeNull()
+  await userEvent.click(byId('act-rail-head-a'))
+  send(play('two'))
+  await drawn()
+  expect([textOf('act-rail-title-a'), byId('act-batch-children-a')]).toEqual(['Ran 2 commands', null])
 })
 
 test('what one selects in the output of a running command stays until it is selected no more', async () => {
@@ -263,7 +277,7 @@ test('of a long output one sees the beginning, but of a failed command the end',
 
 test('what is copied of a conversation keeps its meaning, and not its looks', () => {
   const table = '| Part | Price |\n|---|--:|\n| Slates | 900 |\n| Nails | 12 |'
-  const reply = `See **this** [page](https://example.org):\n\n${table}\n\n\`\`\`ts\nlet a = 1\nlet b\n\`\`\``
+  const reply = `See **this** [page](https://example.org):\n\nRoses\nare red\n\n${table}\n\n\`\`\`ts\nlet a = 1\nlet b\n\`\`\``
   showTranscript({ only: { messages: [message('user', 'Prices?'), message('assistant', reply)] } })
   const copy = (from: Node, to: Node) => {
     getSelection()!.setBaseAndExtent(from, 0, to, to.childNodes.length || to.textContent!.length)
@@ -277,6 +291,8 @@ test('what is copied of a conversation keeps its meaning, and not its looks', ()
     'Slates\t900\nNails\t12\n',
     `<div class="vx-transcript"><table dir="auto"><tbody>${cells('Slates', 900)}${cells('Nails', 12)}</tbody></table></div>`,
   ])
+  const poem = byId('app-reply').querySelector('p + p')!
+  expect(copy(poem, poem)).toEqual(['Roses\nare red', '<div class="vx-transcript">Roses<br>are red</div>'])
   const code = byId('app-reply').querySelector('code')!
   expect(copy(code.firstChild!, code)[1]).toMatch(/^<div class="vx-transcript"><pre>/)
   const passage = document.querySelector('.vx-passage')!

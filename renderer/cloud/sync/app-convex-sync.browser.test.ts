@@ -167,6 +167,21 @@ test('what is being stored while its person leaves shows to nobody else', async 
   expect(await page.loadLatestConversation()).toBeNull()
 })
 
+test('what hangs while its person leaves is not sent again for the next one', async () => {
+  const page = open()
+  const hanging = Promise.withResolvers<Response>()
+  answer = () => hanging.promise
+  page.enter('ivy')
+  const said = page.saveUserMessage({ ...turn, title: 'Hi' })
+  await vi.waitFor(() => expect(writes()).toHaveLength(1))
+  page.forget()
+  page.enter('bob')
+  hanging.resolve(new Response('', { status: 401 }))
+  expect(await said).toBe(false)
+  await page.query('conversations:list', {})
+  expect(writes()).toHaveLength(1)
+})
+
 test('what a page had no time to store is stored by the next one, in the same account', async () => {
   const sealing = vi.spyOn(SubtleCrypto.prototype, 'encrypt').mockReturnValue(new Promise(() => {}))
   const left = open()

@@ -170,14 +170,15 @@ export class AppConvexSyncService {
   /** Lets other devices see a reply grow. It is not stored, so a delta that gets lost is no loss. */
   async appendStreamDelta(delta: StreamDelta): Promise<void> {
     const text = truncateUtf8Bytes(delta.text, DELTA_BYTES)
+    const { signal } = this.#writes
     // First what the reply answers.
     await this.#writes.whenFree(delta.conversationId)
     if (this.#endedTurns.has(keyOf(delta.conversationId, delta.turnId))) return
     await callBackend(
       this.#access,
       { kind: 'mutation', path: 'events:appendStreamDelta', args: { ...delta, text } },
-      { retries: 0 },
-    ).catch(report)
+      { retries: 0, signal },
+    ).catch((error) => signal.aborted || report(error))
   }
 
   /** Whether something that was said here isn't in the cloud yet. Sure only after `whenKnown`. */

@@ -32,11 +32,22 @@ export interface BackendCall {
   args: JsonRecord
 }
 
-/** Calls a function of the realtime backend, again when its failure may pass. Rejects with a `ConvexSyncError`. */
-export const callBackend = (access: ConvexAccess, call: BackendCall, { retries = RETRIES } = {}): Promise<unknown> =>
-  attempt(access, call).pipe(
-    Effect.retry({ times: retries, schedule: Schedule.exponential(FIRST_WAIT_MS), while: isBusy }),
-    Effect.runPromise,
+/**
+ * Calls a function of the realtime backend, again when its failure may pass. Rejects with a `ConvexSyncError`. Each attempt is
+ * made in the name of who is signed in by then, so what belongs to one person needs a `signal` that ends with them.
+ */
+export const callBackend = (
+  access: ConvexAccess,
+  call: BackendCall,
+  { retries = RETRIES, signal }: { retries?: number; signal?: AbortSignal } = {},
+): Promise<unknown> =>
+  Effect.runPromise(
+    Effect.retry(attempt(access, call), {
+      times: retries,
+      schedule: Schedule.exponential(FIRST_WAIT_MS),
+      while: isBusy,
+    }),
+    { signal },
   )
 
 /** The function itself has failed, and will do so again. */

@@ -64,6 +64,10 @@ test('a lost answer is no second turn, and a refusal holds back nothing', async 
   expect(await send(outbox, startTurn('s', body))).toEqual({ _tag: 'Ok' })
   await send(outbox, startTurn('s', { task: 'And now?' }))
   expect(outbox.snapshot.entries).toMatchObject([{ body, label: 'Hi' }, {}])
+  // Whoever blocks the cloud doesn't speak for it.
+  answer = () => new Response('<h1>Blocked</h1>', { status: 403 })
+  expect(await outbox.flush({ forceRetry: true })).toMatchObject({ remaining: 2, failed: 0 })
+  asked.length = 1
   answer = () => (asked.length === 2 ? Response.json({ error: 'No credits.' }, { status: 400 }) : Response.json({}))
   expect(await outbox.flush({ forceRetry: true })).toMatchObject({ flushed: 1, remaining: 1, failed: 1 })
   expect(asked.map(({ key }) => key)).toEqual([asked[0]!.key, asked[0]!.key, asked[2]!.key])

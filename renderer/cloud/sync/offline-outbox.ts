@@ -3,7 +3,7 @@ import { listOf, recordOf } from '#shared/json/fields.ts'
 import { number, recordReader, text } from '#shared/json/readers.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { hasMobileBridge, subscribeMobileEvents } from '../../host-bridge/phone-bridge.ts'
-import { type CloudRequestOptions, cloudRequest, type HttpJsonError } from '../http-json.ts'
+import { type CloudRequestOptions, cloudRequest } from '../http-json.ts'
 import { isBrowserOffline, isPassingFailure } from '../offline-errors.ts'
 import { type LocalCache, NOBODY } from './local-cache.ts'
 import { type OutboxEntry, placeEntry, readOutboxEntry } from './outbox-entry.ts'
@@ -225,7 +225,7 @@ export class OfflineOutbox {
         if (!failure) {
           flushed++
           await this.#removeFrom(accountId, entry.id)
-        } else if (isPassingFailure(failure)) {
+        } else if (failure.mayPass) {
           heldBack.add(entry.scopeKey)
           const delay = backoffMs[Math.min(entry.attempts, backoffMs.length - 1)]!
           await this.#fail(entry, { status: 'pending', nextRetryAtMs: Date.now() + delay }, failure.message)
@@ -308,14 +308,15 @@ export class OfflineOutbox {
 }
 
 /** Null when the cloud has it, perhaps since an earlier attempt. */
-async function send(entry: OutboxEntry): Promise<Pick<HttpJsonError, 'status' | 'message'> | null> {
+async function send(entry: OutboxEntry): Promise<{ message: string; mayPass: boolean } | null> {
   const { body, createdAtMs, idempotencyKey, kind, method, path } = entry
   const isTooLate = kind === 'approval_reply' && body.answer === true && Date.now() - createdAtMs > APPROVAL_GOOD_FOR_MS
-  if (isTooLate) return { status: 410, message: TOO_LATE }
+  if (isTooLate) return { message: TOO_LATE, mayPass: false }
   return Effect.runPromise(
     Effect.match(cloudRequest(method, path, body, { idempotencyKey }), {
       onSuccess: () => null,
-      onFailure: (failure) => (failure.status === 409 ? null : failure),
+      onFailure: (failure) =>
+        failure.status === 409 ? null : { message: failure.message, mayPass: isPassingFailure(failure) },
     }),
   )
 }

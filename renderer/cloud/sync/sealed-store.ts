@@ -14,45 +14,71 @@ export interface StoredRecord {
   readonly updatedAtMs: number
 }
 
+/** A record that is to go. */
+type Gone = Pick<StoredRecord, 'key' | 'updatedAtMs'>
+type Change = StoredRecord | Gone
+
+const isRecord = (change: Change): change is StoredRecord => 'value' in change
+
+/** Sealing a large file again and again would hold the page up. */
+const TRY_AGAIN_MS = 10_000
+
 /**
- * Records of this browser, each sealed under the key that never leaves it. Where there is no database or no key, they are in
- * memory only. Nothing here fails.
+ * Records of this browser, each sealed under the key that never leaves it. Where there is no database, no key or no room, they
+ * are in memory only, until something can be stored again. Nothing here fails.
  */
 export class SealedStore {
-  /** What isn't stored, or not yet. */
-  readonly #memory = new Map<string, StoredRecord>()
+  /** What isn't on the disk, or not yet. */
+  readonly #unstored = new Map<string, Change>()
+  /** Of these, what has found no room. */
+  readonly #left = new WeakSet<Change>()
+  #triesLeftAt = 0
   #opening: Promise<Place | null> | null = null
 
   /** Of those of a kind that can't be stored, the newest stay. */
   async put(record: StoredRecord, { mostUnstored = Number.POSITIVE_INFINITY } = {}): Promise<void> {
-    this.#memory.set(record.key, record)
-    await this.#attempt(async ({ database, key }) => {
-      const value = await sealWebLocalRecord(key, DATABASE, record.key, JSON.stringify(record.value))
-      await changed(database, (store) => store.put({ ...record, value }))
-      // A newer one may have come meanwhile.
-      if (this.#memory.get(record.key) === record) this.#memory.delete(record.key)
-    })
-    const unstored = [...this.#memory.values()].filter(({ kind }) => kind === record.kind)
-    for (const { key } of unstored.slice(0, Math.max(0, unstored.length - mostUnstored))) this.#memory.delete(key)
+    await this.change([record], [])
+    const unstored = this.#unstoredRecords('').filter(({ kind }) => kind === record.kind)
+    for (const { key } of unstored.slice(0, Math.max(0, unstored.length - mostUnstored))) this.#unstored.delete(key)
   }
 
   /** Several at once: on the disk is all of it or nothing. */
   async change(come: readonly StoredRecord[], gone: readonly string[]): Promise<void> {
-    for (const key of gone) this.#memory.delete(key)
-    for (const record of come) this.#memory.set(record.key, record)
-    await this.#attempt(async ({ database, key }) => {
-      const sealed = await Promise.all(
-        come.map(async (record) => ({
-          ...record,
-          value: await sealWebLocalRecord(key, DATABASE, record.key, JSON.stringify(record.value)),
-        })),
-      )
+    const updatedAtMs = Date.now()
+    const changes = [...gone.map((key) => ({ key, updatedAtMs })), ...come]
+    for (const change of changes) this.#unstored.set(change.key, change)
+    if (await this.#store(changes, apply)) await this.#storeLeft()
+  }
+
+  delete(key: string): Promise<void> {
+    return this.change([], [key])
+  }
+
+  /** There is room again. Each goes by itself: one that is too large doesn't hold up the others. */
+  async #storeLeft() {
+    if (Date.now() < this.#triesLeftAt) return
+    const left = [...this.#unstored.values()].filter((change) => this.#left.has(change))
+    for (const change of left) {
+      const isNewest = this.#unstored.get(change.key) === change
+      if (isNewest && !(await this.#store([change], applyUnlessOlder))) this.#triesLeftAt = Date.now() + TRY_AGAIN_MS
+    }
+  }
+
+  async #store(changes: readonly Change[], write: typeof apply): Promise<boolean> {
+    const isStored = await this.#attempt(async ({ database, key }) => {
+      const sealed = await Promise.all(changes.map((change) => (isRecord(change) ? seal(key, change) : change)))
       await changed(database, (store) => {
-        for (const key of gone) store.delete(key)
-        for (const record of sealed) store.put(record)
+        for (const change of sealed) write(store, change)
       })
-      for (const record of come) if (this.#memory.get(record.key) === record) this.#memory.delete(record.key)
+      return true
     })
+    for (const change of changes) {
+      // A newer one may have come meanwhile.
+      if (this.#unstored.get(change.key) !== change) continue
+      if (isStored) this.#unstored.delete(change.key)
+      else this.#left.add(change)
+    }
+    return isStored === true
   }
 
   /** Those that begin so, without opening anything. */
@@ -60,14 +86,14 @@ export class SealedStore {
     const stored = await this.#attempt(({ database }) =>
       asked(database, (store) => store.getAllKeys(startingWith(prefix))),
     )
-    const unstored = [...this.#memory.keys()].filter((key) => key.startsWith(prefix))
-    return [...new Set([...(stored ?? []).map(String), ...unstored])]
+    const isStored = (key: string) => !this.#unstored.has(key)
+    return [...(stored ?? []).map(String).filter(isStored), ...this.#unstoredRecords(prefix).map(({ key }) => key)]
   }
 
   /** Undefined when there is none that can be read. */
   async get(key: string): Promise<unknown> {
-    const known = this.#memory.get(key)
-    if (known) return known.value
+    const known = this.#unstored.get(key)
+    if (known) return isRecord(known) ? known.value : undefined
     return this.#attempt(async (place) => {
       const stored: StoredRecord | undefined = await asked(place.database, (store) => store.get(key))
       return stored && (await opened(place.key, stored))
@@ -76,7 +102,8 @@ export class SealedStore {
 
   /** True also when nobody can say. */
   async has(key: string): Promise<boolean> {
-    if (this.#memory.has(key)) return true
+    const known = this.#unstored.get(key)
+    if (known) return isRecord(known)
     const count = await this.#attempt(({ database }) => asked(database, (store) => store.count(key)))
     return count !== 0
   }
@@ -85,21 +112,20 @@ export class SealedStore {
   async list(prefix: string): Promise<readonly unknown[]> {
     const stored = await this.#attempt(async ({ database, key }) => {
       const found: StoredRecord[] = await asked(database, (store) => store.getAll(startingWith(prefix)))
-      return Promise.all(found.filter((record) => !this.#memory.has(record.key)).map((record) => opened(key, record)))
+      return Promise.all(found.filter((record) => !this.#unstored.has(record.key)).map((record) => opened(key, record)))
     })
-    const unstored = [...this.#memory.values()].filter(({ key }) => key.startsWith(prefix)).map(({ value }) => value)
+    const unstored = this.#unstoredRecords(prefix).map(({ value }) => value)
     return [...(stored ?? []), ...unstored].filter((value) => value !== undefined)
   }
 
-  async delete(key: string): Promise<void> {
-    this.#memory.delete(key)
-    await this.#attempt(({ database }) => changed(database, (store) => store.delete(key)))
+  #unstoredRecords(prefix: string): readonly StoredRecord[] {
+    return [...this.#unstored.values()].filter(isRecord).filter(({ key }) => key.startsWith(prefix))
   }
 
   /** Deletes an account's records whose keys begin in one of these ways. */
   async deleteAll(accountId: string, prefixes: readonly string[]): Promise<void> {
     const isGone = (key: string) => prefixes.some((prefix) => key.startsWith(prefix))
-    for (const key of this.#memory.keys()) if (isGone(key)) this.#memory.delete(key)
+    for (const key of this.#unstored.keys()) if (isGone(key)) this.#unstored.delete(key)
     await this.#attempt(({ database }) =>
       changed(database, (store) => {
         const walk = store.index(BY_ACCOUNT).openKeyCursor(accountId)
@@ -115,7 +141,9 @@ export class SealedStore {
 
   /** Undefined when it can't be done on the disk. */
   async #attempt<Result>(work: (place: Place) => Promise<Result>): Promise<Result | undefined> {
-    this.#opening ??= openPlace()
+    this.#opening ??= openPlace(() => {
+      this.#opening = null
+    })
     const place = await this.#opening
     if (!place) {
       // The next one tries again.
@@ -138,10 +166,12 @@ interface Place {
   readonly key: CryptoKey
 }
 
-async function openPlace(): Promise<Place | null> {
+/** A full disk makes the browser close the database by itself. */
+async function openPlace(onClose: () => void): Promise<Place | null> {
   if (!globalThis.indexedDB) return null
   try {
     const [database, key] = await Promise.all([openDatabase(), deviceStorageKey()])
+    database.onclose = onClose
     return { database, key }
   } catch (error) {
     logNonFatalError('page/cloud', error, 'open-local-cache')
@@ -160,12 +190,30 @@ function openDatabase(): Promise<IDBDatabase> {
   })
 }
 
+const seal = async (key: CryptoKey, record: StoredRecord): Promise<StoredRecord> => ({
+  ...record,
+  value: await sealWebLocalRecord(key, DATABASE, record.key, JSON.stringify(record.value)),
+})
+
 /** Undefined when it doesn't open: it was sealed under a key that is gone. */
 async function opened(key: CryptoKey, { key: name, value }: StoredRecord): Promise<unknown> {
   try {
     return JSON.parse(await openWebLocalRecord(key, DATABASE, name, String(value)))
   } catch {
     return undefined
+  }
+}
+
+function apply(store: IDBObjectStore, change: Change): void {
+  if (isRecord(change)) store.put(change)
+  else store.delete(change.key)
+}
+
+/** Another window may have stored a newer one. */
+function applyUnlessOlder(store: IDBObjectStore, change: Change): void {
+  const stored: IDBRequest<StoredRecord | undefined> = store.get(change.key)
+  stored.onsuccess = () => {
+    if (!stored.result || stored.result.updatedAtMs <= change.updatedAtMs) apply(store, change)
   }
 }
 

@@ -45,6 +45,11 @@ export class TurnWrites {
     return this.#session.accountId
   }
 
+  /** Ends when its person leaves. */
+  get signal(): AbortSignal {
+    return this.#session.end.signal
+  }
+
   /** From now on things are said in this account, and what it has left unsent is sent. */
   enter(accountId: string): void {
     if (!accountId || accountId === this.#session.accountId) return
@@ -182,11 +187,12 @@ export class TurnWrites {
   async #apply(conversationId: string, args: JsonRecord, signal: AbortSignal): Promise<boolean> {
     while (!signal.aborted) {
       try {
-        const result = await callBackend(this.#access, { kind: 'mutation', path: 'sync:applySync', args })
+        const result = await callBackend(this.#access, { kind: 'mutation', path: 'sync:applySync', args }, { signal })
         const seq = numberOf(recordOf(result)?.lastEventSeq) ?? 0
         this.#committedSeqs.set(conversationId, Math.max(seq, this.committedSeq(conversationId)))
         return true
       } catch (error) {
+        if (signal.aborted) return false
         report(error)
         if (isTakenBefore(error)) return true
         if (!(error instanceof ConvexSyncError && mayPass(error))) return false

@@ -132,11 +132,13 @@ export const ChatAppShell = component<ChatAppShellShape>('ChatAppShell', {
 function submit(model: Model, prompt: string, { now, uuid }: Fresh): Next<ChatAppShellShape> {
   if (!prompt) return model
   const message = { id: uuid(), text: prompt, streaming: false, errorText: '', createdMs: now, role: 'user' as const }
+  // What is said next, before the answer comes, belongs to the same one.
+  const conversationId = model.conversationId || uuid()
   return [
-    set(model, { messages: [...model.messages, message], streaming: true }),
+    set(model, { conversationId, messages: [...model.messages, message], streaming: true }),
     // What is being read doesn't have the new message.
     cancel(LoadConversation),
-    SendMessage({ conversationId: model.conversationId, prompt }).as(Msg.MessageSent),
+    SendMessage({ conversationId, prompt }).as(Msg.MessageSent),
   ]
 }
 

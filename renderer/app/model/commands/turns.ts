@@ -17,9 +17,10 @@ export const SubmitAppPrompt = hostCommand<
   AppMsg<'SubmitAck'>
 >('vantrel/SubmitAppPrompt')
 
-export const RunTBenchSlash = hostCommand<{ conversationId?: string; commandText: string }, AppMsg<'SubmitAck'>>(
-  'vantrel/RunTBenchSlash',
-)
+export const RunTBenchSlash = hostCommand<
+  Pick<PromptTraits, 'isBehind'> & { conversationId?: string; commandText: string },
+  AppMsg<'SubmitAck'>
+>('vantrel/RunTBenchSlash')
 
 /** Without a conversation, the turn that the host considers current. */
 export const InterruptAppTurn = hostCommand<{ conversationId?: string }>('vantrel/InterruptAppTurn')

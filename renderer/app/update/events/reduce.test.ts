@@ -452,7 +452,7 @@ test('a conversation that was left goes on in the background', () => {
   expect(followed.model).toMatchObject({ conversationId: 'd', draft: 'Half', streaming: false, queuedFollowUps: [] })
   expect(followed.model.messages).toBe(shown.messages)
   expect(followed.model.backgroundThreads.c?.messages.map(({ text }) => text)).toEqual(['Hi', 'Yes.', 'And then?', ''])
-  expect(followed.argsOf('SubmitAppPrompt')).toMatchObject([{ conversationId: 'c', text: 'And then?' }])
+  expect(followed.argsOf('SubmitAppPrompt')).toMatchObject([{ conversationId: 'c', text: 'And then?', isBehind: true }])
 
   // From now on another window works in it.
   expect(play(model, reply('More')).model.backgroundThreads).toEqual({})

@@ -19,12 +19,14 @@ export function startFollowUp(
   const followUp = model.queuedFollowUps.find((queued) => queued.conversationId === conversationId)
   if (!followUp || followUp.isEdited || !endsWell(ending) || turnOf(model, conversationId).streaming) return null
   const next = set(model, { queuedFollowUps: model.queuedFollowUps.filter((queued) => queued !== followUp) })
+  // Another window may be in front, with a new chat that this doesn't begin.
+  const prompt = { ...followUp, traits: { isBehind: true } }
   const thread = conversationId === model.conversationId ? undefined : next.backgroundThreads[conversationId]
-  if (!thread) return startTurn(next, followUp, fresh)
+  if (!thread) return startTurn(next, prompt, fresh)
   const { earlier = '', undone = null } = thread
   const unknown = { heardElsewhere: 0, isArchived: false, newChatProjectId: null }
   const shown = set(next, { ...thread, earlier, undone, ...unknown })
-  return leaveBehind(next, startTurn(shown, followUp, fresh))
+  return leaveBehind(next, startTurn(shown, prompt, fresh))
 }
 
 /** Marks the follow-up that is edited in the shown conversation. Once none is, those that have waited for it go on. */

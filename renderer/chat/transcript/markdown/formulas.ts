@@ -11,9 +11,12 @@ export const withFormulasAsCode = (text: string): string =>
       })
     : text
 
+/** Perhaps unfinished. */
+export const codeBlock = /^[ \t>\d.)*+-]*(?<fence>`{3,}(?!.*`)|~{3,})[\s\S]*?(?:\n[ \t>]*\k<fence>|(?![\s\S]))/
+
 const codeOrFormula = new RegExp(
   [
-    /^[ \t>\d.)*+-]*(?<fence>`{3,}(?!.*`)|~{3,})[\s\S]*?(?:\n[ \t>]*\k<fence>|(?![\s\S]))/, // code, perhaps unfinished
+    codeBlock,
     /^(?: {4}|\t).*/, // perhaps a line of code
     /(?<!`)(?<marks>`+)(?!`)[\s\S]*?[^`]\k<marks>(?!`)/,
     /(?:\]\(|https?:\/\/)(?:\\.|[^\s\\)])*/, // an address

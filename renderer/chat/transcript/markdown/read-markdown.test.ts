@@ -11,7 +11,11 @@ const outline = (text: string) =>
 
 function shape(node: MarkdownNode): string {
   if (node._tag === 'Text') return node.value
-  if (node._tag === 'Table') return 'Table'
+  if (node._tag === 'Table') {
+    return [node.header, ...node.rows]
+      .map((row) => `|${row.map((cell) => cell.children.map(shape).join('')).join('|')}|`)
+      .join('')
+  }
   const told = 'url' in node ? `:${node.url}` : 'value' in node ? `:${node.value}` : ''
   return `${node._tag}${told}${'children' in node ? `(${node.children.map(shape).join('')})` : ''}`
 }
@@ -21,7 +25,13 @@ test.each([
     'See [the docs][1] or [2].\n\n[1]: https://a.b "Docs"\n[2]: <https://c.d>',
     'Paragraph(See Link:https://a.b(the docs) or Link:https://c.d(2).)',
   ],
-  ['<b> grid[x][y]\n\n[a]: /b', 'Paragraph(<b> grid[x][y])'],
+  ['<b> grid[x][y]\n\n[x]: /b', 'Paragraph(<b> grid[x][y])'],
+  [
+    'See `[ERROR]` and [1][2].\n\nSources:\n\n[1]: https://a.b\n[2]: https://c.d\n\nLog\n\n[ERROR]: timeout\n[3]: /d\n\n[1]: /e',
+    'Paragraph(See InlineCode:[ERROR] and Link:https://a.b(1)Link:https://c.d(2).) Paragraph(Sources:) ' +
+      'Paragraph([1]: Link:https://a.b(https://a.b)\n[2]: Link:https://c.d(https://c.d)) Paragraph(Log) ' +
+      'Paragraph([ERROR]: timeout\n[3]: /d)',
+  ],
   ['See [the docs][none] and [x].', 'Paragraph(See [the docs][none] and [x].)'],
   [
     '[run](javascript:alert(1)) ![pic](file:///a.png)',
@@ -55,7 +65,7 @@ test.each([
   ['C:\\\\<user>', 'Paragraph(C:\\<user>)'],
   [
     `[a][1]\n\n${'>'.repeat(60)} deep\n\n**b**\n\n[1]: https://a.b`,
-    `Paragraph([a][1]) raw:${'>'.repeat(60)} deep Paragraph(Strong(b))`,
+    `Paragraph([a][1]) raw:${'>'.repeat(60)} deep Paragraph(Strong(b)) Paragraph([1]: Link:https://a.b(https://a.b))`,
   ],
   [
     'As \\(x_1\\,y\\) and $a_1 * b_1$, not $5 or $MY_VAR/$OTHER\n\n\\[\na_1 * b_1\n\\]\n\n`\\(a_1\\)`',
@@ -75,6 +85,10 @@ test.each([
     'List(ListItem(aList(ListItem(Paragraph(b)CodeBlock:all:\n\tmake b))))',
   ],
   ['<b\n\n```\nlet a', 'Paragraph(<b) CodeBlock:let a'],
+  [
+    '| a | b |\n|---|---|\n| `x | y` | z |\n| c | d | e |\n\n```\n| a | b |\n|---|---|\n| `x | y` | z |\n```',
+    '|a|b||InlineCode:x | y|z||c|d | e| CodeBlock:| a | b |\n|---|---|\n| `x | y` | z |',
+  ],
   ['- a\n\n- b\n\n  more\n\nEnd', 'List(ListItem(Paragraph(a))ListItem(Paragraph(b)Paragraph(more))) Paragraph(End)'],
 ])('%s', (text, expected) => {
   expect(outline(text)).toBe(expected)

@@ -3,6 +3,7 @@ import { withoutReversal } from '../../../base/hidden-characters.ts'
 import { withFormulasAsCode } from './formulas.ts'
 import { rewriteMarkdown } from './rewrite-markdown.ts'
 import { splitAtGaps, splitMarkdownBlocks } from './split-blocks.ts'
+import { withWholeRows } from './whole-rows.ts'
 
 /** A part of a text: a document or, when it can't be read as one, the text itself. */
 export type MarkdownPart = MarkdownDocument | string
@@ -45,6 +46,6 @@ function readBlock(text: string): readonly MarkdownPart[] {
 }
 
 function readDocument(text: string): MarkdownDocument | null {
-  const source = withFormulasAsCode(text)
+  const source = withWholeRows(withFormulasAsCode(text))
   return parseMarkdown(source) ?? parseMarkdown(rewriteMarkdown(source))
 }

@@ -34,11 +34,15 @@ const frontMatterAsCode = (text: string) =>
 /** What stands between the brackets of a link, by its label: an address, and perhaps a title. */
 type Addresses = ReadonlyMap<string, string>
 
-/** The lines without those that only say where links lead. Of two definitions with one label the first holds. */
+/**
+ * The lines without those that only say where links lead. Some look like these and are meant to be read: `[ERROR]: timeout`,
+ * or sources below a heading. Of two definitions with one label the first holds.
+ */
 function takeDefinitions(lines: readonly Line[]) {
   const addresses = new Map<string, string>()
-  const kept: Line[] = []
+  const kept: (Line & { readonly label?: string })[] = []
   let isInParagraph = false
+  let isAnnounced = false
   for (let place = 0; place < lines.length; ) {
     const { line, isCode } = lines[place]!
     const found = isCode || isInParagraph ? null : linkDefinition.exec(paragraphFrom(lines, place))
@@ -46,15 +50,24 @@ function takeDefinitions(lines: readonly Line[]) {
     if (label.trim()) {
       const key = labelKey(label)
       if (!addresses.has(key)) addresses.set(key, [withoutBrackets(address), title].join(' ').trimEnd())
-      place += whole.trimEnd().split('\n').length
+      const end = place + whole.trimEnd().split('\n').length
+      kept.push(...lines.slice(place, end).map((line) => (isAnnounced ? line : { ...line, label: key })))
+      place = end
       continue
     }
     kept.push(lines[place]!)
     isInParagraph = !isCode && /\S/.test(line) && !/^ {0,3}#{1,6}\s/.test(line)
+    if (isCode || /\S/.test(line)) isAnnounced = !isCode && announcement.test(line)
     place++
   }
-  return { addresses, lines: kept }
+  const text = kept.map(({ line, isCode, label }) => (isCode || label ? '' : line)).join('\n')
+  const labels = new Set(Array.from(text.matchAll(codeOrLabel), ([, , label = '']) => labelKey(label)))
+  return { addresses, lines: kept.filter(({ label }) => label === undefined || !labels.has(label)) }
 }
+
+/** A heading, or `**Sources:**`. One with links only has their addresses below it. */
+const announcement = /^(?: {0,3}#{1,6}\s[^[]*|[^[]*[:：][\s*_]*)$/
+const codeOrLabel = /(?<!`)(`+)(?!`).*?[^`]\1(?!`)|\[((?:\\.|[^[\]\\])+)\](?!\()/g
 
 /** In a line, `<my file>` could as well be a tag. */
 const withoutBrackets = (address: string) =>
@@ -127,8 +140,12 @@ function withAddresses(text: string, addresses: Addresses): string {
   let rewritten = ''
   for (let place = 0; place < text.length; ) {
     reference.lastIndex = place
-    const [whole = text[place]!, words, label] = reference.exec(text) ?? []
-    const address = words === undefined || holdsLink.test(words) ? undefined : addresses.get(labelKey(label || words))
+    const [found = text[place]!, words, label] = reference.exec(text) ?? []
+    // Of `[1][2]`, each is a source.
+    const isSource = /^\d+$/.test(words ?? '') && /^\d+$/.test(label ?? '') && addresses.has(words ?? '')
+    const whole = isSource ? `[${words}]` : found
+    const address =
+      words === undefined || holdsLink.test(words) ? undefined : addresses.get(labelKey((!isSource && label) || words))
     // Of `[a][b]` that leads nowhere, `[b]` may be a link by itself.
     const isLink = address !== undefined && !inlineTail.test(text.slice(place + whole.length))
     const step = isLink || words === undefined ? whole : '['
