@@ -11,11 +11,21 @@ test.each([
   ['GET /v1?key=abc&n=1', 'GET /v1?key=[REDACTED]&n=1'],
   ['https://me:pass@host:1/v1', 'https://me:[REDACTED]@host:1/v1'],
   ['bearer abc, bearer abcd', 'bearer abc, bearer [REDACTED]'],
+  [
+    'Add a --token option. Use bearer auth, not Bearer auth.abc',
+    'Add a --token option. Use bearer auth, not Bearer [REDACTED]',
+  ],
   ['use sk-proj-abcdef, AKIAABCDEFGHIJKLMNOP or vx_rt_abcdef', 'use [REDACTED], [REDACTED] or [REDACTED]'],
   ['keys fw_abcdef123 hf_abcdef123 tvly-abcdef123', 'keys [REDACTED] [REDACTED] [REDACTED]'],
   ['serve --api-key abc --port 1', 'serve --api-key [REDACTED] --port 1'],
   [`token ${jwt} sent`, 'token [REDACTED] sent'],
   ['MY_API_KEY=abc DB_PASSWORD = "two words" n=1', 'MY_API_KEY=[REDACTED] DB_PASSWORD = "[REDACTED]" n=1'],
+  [
+    'AWS_SECRET_ACCESS_KEY=abc aws s3 ls --client-secret "a b"',
+    'AWS_SECRET_ACCESS_KEY=[REDACTED] aws s3 ls --client-secret "[REDACTED]"',
+  ],
+  ['curl -H "PRIVATE-TOKEN: abc" http://me:a@b@host', 'curl -H "PRIVATE-TOKEN: [REDACTED]" http://me:[REDACTED]@host'],
+  ['{"env":{"GITHUB_TOKEN":"abc","tokens":"3"}}', '{"env":{"GITHUB_TOKEN":"[REDACTED]","tokens":"3"}}'],
   ['{"password":"a\\"b","count":3,"token":7}', '{"password":"[REDACTED]","count":3,"token":7}'],
   ['"{\\"apiKey\\":\\"a\\\\\\"b\\",\\"n\\":1}"', '"{\\"apiKey\\":\\"[REDACTED]\\",\\"n\\":1}"'],
   ['cut off: {"secret":"abc', 'cut off: {"secret":"[REDACTED]'],
@@ -30,7 +40,7 @@ test.each([
 })
 
 test('a large text without secrets is read in one go', () => {
-  const text = `${'token '.repeat(20_000)}eyJ${'A'.repeat(10_000_000)}${'-eyJaaaa'.repeat(500_000)}`
+  const text = `${'token '.repeat(20_000)}${'x-vx-'.repeat(100_000)} eyJ${'A'.repeat(10_000_000)}${'-eyJaaaa'.repeat(500_000)}`
   const start = performance.now()
   expect(redactSecrets(text)).toBe(text)
   expect(redactTokens(text)).toBe(text)

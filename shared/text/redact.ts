@@ -14,24 +14,14 @@ const headerValue = String.raw`[^\r\n",}'\\]+`
 /** After "=": to the closing quote, or to the next blank, "&" or ";". */
 const assignedValue = String.raw`(?:('|\\*")[^"'\r\n\\]+|[^\s&"';\\]+)`
 
-const secretFields = [
-  'token',
-  'secret',
-  'api_?key',
-  'x-api-key',
-  'x-goog-api-key',
-  'client_?secret',
-  'private_?key',
-  'bedrockApiKey',
-  'awsSecretAccessKey',
-  'awsSessionToken',
-  'setup_?token',
-  'password',
-  'cookie',
-  'authorization',
-  'access_?token',
-  'refresh_?token',
-].join('|')
+/** Whoever speaks of the bearer token or the `--token` option hasn't told it. */
+const notOnlyNamed = String.raw`(?!(?:tokens?|auth(?:entication)?|options?|flags?|arguments?)(?![\w~+/=-]|\.\w))`
+
+const secretHeaders = 'x-api-key|x-goog-api-key|(?<![a-z0-9-])x-vx-[a-z0-9-]+|(?:access|auth|private|security)-token'
+
+/** How names of variables, options and fields end whose values are secrets. */
+const secretEnding = '(?:token|secret|passw(?:or)?d|cookie|(?:api|access|private|secret)[_-]?key)'
+const secretFields = String.raw`(?:[\w-]{0,60}?${secretEnding}|authorization)`
 
 /** What the known kinds of keys begin with. */
 const tokenForms = [
@@ -45,6 +35,10 @@ const tokenForms = [
   'fw_',
   'hf_',
   'tvly-',
+  'glpat-',
+  'gsk_',
+  'whsec_',
+  String.raw`ya29\.`,
   'vxt1_',
   'vx_(?:at|rt|lbp|key|agent|sk|mcp)_',
 ].join('|')
@@ -53,33 +47,24 @@ const tokenForms = [
 const replacements: readonly (readonly [RegExp, string])[] = [
   [/-----BEGIN [A-Z0-9 ]*PRIVATE KEY-----[\s\S]*?(?:-----END [A-Z0-9 ]*PRIVATE KEY-----|$)/gi, '[REDACTED_PEM_KEY]'],
   [new RegExp(String.raw`((?:authorization|cookie)[ \t]*:[ \t]*${openingQuote})${headerValue}`, 'gi'), `$1${REDACTED}`],
-  [
-    new RegExp(
-      String.raw`((?:x-api-key|x-goog-api-key|x-vx-[a-z0-9-]+)[ \t]*:[ \t]*${openingQuote})[^\s",}'\\]+`,
-      'gi',
-    ),
-    `$1${REDACTED}`,
-  ],
+  [new RegExp(String.raw`((?:${secretHeaders})[ \t]*:[ \t]*${openingQuote})[^\s",}'\\]+`, 'gi'), `$1${REDACTED}`],
   // After an option of a command line.
-  [new RegExp(`(--(?:api-?key|token|password|secret)[ =]+)${assignedValue}`, 'gi'), `$1$2${REDACTED}`],
+  [
+    new RegExp(String.raw`((?<![\w-])--[\w-]{0,60}?${secretEnding}[ =]+)${notOnlyNamed}${assignedValue}`, 'gi'),
+    `$1$2${REDACTED}`,
+  ],
   // In addresses: a key among the parameters, and the password before the host.
   [new RegExp(`([?&]key=)${assignedValue}`, 'gi'), `$1$2${REDACTED}`],
-  [/(:\/\/[^\s/@:]*:)[^\s/@]+(?=@)/g, `$1${REDACTED}`],
-  [new RegExp(String.raw`(\bbearer\s+)${token}{4,}`, 'gi'), `$1${REDACTED}`],
+  [/(:\/\/[^\s/@:]*:)[^\s/"]+(?=@)/g, `$1${REDACTED}`],
+  [new RegExp(String.raw`(\bbearer\s+)${notOnlyNamed}${token}{4,}`, 'gi'), `$1${REDACTED}`],
   [new RegExp(String.raw`(?<!\w)(?:AKIA[A-Z0-9]{16}${token}*|(?:${tokenForms})${token}{6,})`, 'gi'), REDACTED],
   // Its first part ends where another begins, else a text of many beginnings is read thousands of times. A search
   // without a limit would run out of stack.
   [/(?<!\w)eyJ(?:(?!-eyJ)[\w-]){4,8000}\.[\w-]{4,}\.[\w-]{4,}/g, REDACTED],
-  [
-    new RegExp(String.raw`((?:token|api_?key|secret|private_?key|password|cookie)[ \t]*=[ \t]*)${assignedValue}`, 'gi'),
-    `$1$2${REDACTED}`,
-  ],
+  [new RegExp(String.raw`(${secretEnding}[ \t]*=[ \t]*)${assignedValue}`, 'gi'), `$1$2${REDACTED}`],
   // A field of JSON that is quoted within JSON, then one of plain JSON. A text that was cut may lack the last quote.
-  [
-    new RegExp(String.raw`(\\"(?:${secretFields})\\"\s*:\s*\\")(?:[^"\\]|\\\\(?:\\["\\]|[^"\\]))*`, 'gi'),
-    `$1${REDACTED}`,
-  ],
-  [new RegExp(String.raw`("(?:${secretFields})"\s*:\s*")(?:[^"\\]|\\[\s\S])*`, 'gi'), `$1${REDACTED}`],
+  [new RegExp(String.raw`(\\"${secretFields}\\"\s*:\s*\\")(?:[^"\\]|\\\\(?:\\["\\]|[^"\\]))*`, 'gi'), `$1${REDACTED}`],
+  [new RegExp(String.raw`("${secretFields}"\s*:\s*")(?:[^"\\]|\\[\s\S])*`, 'gi'), `$1${REDACTED}`],
 ]
 
 /** Hides the values of secret headers, parameters, variables and fields, and keys wherever they stand. */

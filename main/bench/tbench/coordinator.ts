@@ -242,6 +242,7 @@ export class TBenchPracticeCoordinator implements Feature {
         ...(conversationId && { conversationId }),
         model: AGENT_TAVIK_MODEL_OPTION_ID,
         cwd: hostMirrorDir,
+        isBehind: true,
         bypassFastPath: true,
         suppressEndedEvent: !command.noVerify && task.hasVerifyScript,
       })

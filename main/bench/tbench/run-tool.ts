@@ -12,6 +12,8 @@ export interface ToolOptions {
   readonly env?: NodeJS.ProcessEnv
   readonly timeoutMs: number
   readonly signal?: AbortSignal
+  /** Of what it prints only this many last characters are kept. */
+  readonly longestOutput?: number
   /** Gets each line that isn't empty as it is printed. */
   readonly onLine?: (line: string) => void
 }
@@ -26,8 +28,7 @@ export interface TBenchProcessResult {
   readonly output: string
 }
 
-/** Of what a tool prints only this many last characters are kept. */
-const keptOutput = 32_000
+const usualOutput = 32_000
 const graceMs = 1500
 
 /** Fails only when the signal comes, after the tool has ended. */
@@ -36,7 +37,7 @@ export async function runTBenchProcess(
   args: readonly string[],
   options: ToolOptions,
 ): Promise<TBenchProcessResult> {
-  const { env, onLine, signal, timeoutMs } = options
+  const { env, longestOutput = usualOutput, onLine, signal, timeoutMs } = options
   signal?.throwIfAborted()
   const told = { stdout: '', output: '' }
   const lines = lineReader(onLine)
@@ -46,11 +47,11 @@ export async function runTBenchProcess(
   const child = start(program, args, env)
   if (child instanceof Error) return { exitCode: 127, timedOut, stdout: '', output: child.message }
   const hear = (text: string) => {
-    told.output = (told.output + text).slice(-keptOutput)
+    told.output = (told.output + text).slice(-longestOutput)
     lines.read(text)
   }
   child.stdout?.setEncoding('utf8').on('data', (text: string) => {
-    told.stdout = (told.stdout + text).slice(-keptOutput)
+    told.stdout = (told.stdout + text).slice(-longestOutput)
     hear(text)
   })
   child.stderr?.setEncoding('utf8').on('data', hear)
@@ -90,7 +91,7 @@ function lineReader(onLine: (line: string) => void = () => {}) {
   return {
     read(text: string) {
       const lines = (pending + text).split(/[\r\n]+/)
-      pending = (lines.pop() ?? '').slice(-keptOutput)
+      pending = (lines.pop() ?? '').slice(-usualOutput)
       lines.forEach(tell)
     },
     end: () => tell(pending),

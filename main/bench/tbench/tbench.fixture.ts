@@ -28,7 +28,8 @@ export const answerTask = (folder: string, settings = ''): Readonly<Record<strin
 })
 
 const answerTest = `#!/bin/bash
-report() { echo '{"results":{"tests":[{"name":"answer","status":"'$1'","message":"It says '$(cat answer.txt)'."}]}}'; }
+report() { echo '{"results":{"tests":[{"name":"answer","status":"'$1'","message":"It says '$(cat answer.txt)'.","trace":"'$trace'"}]}}'; }
+trace=$(printf %40000s | tr ' ' x)
 if [ "$(cat answer.txt)" = done ]; then reward=1; else reward=0; fi
 [ $reward = 1 ] && report passed > /logs/verifier/ctrf.json || report FAILED > /logs/verifier/ctrf.json
 echo $reward > /logs/verifier/reward.txt

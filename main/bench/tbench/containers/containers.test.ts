@@ -12,12 +12,12 @@ import { ensureTBenchImage } from './task-image.ts'
 import { runTBenchVerifier } from './verifier.ts'
 
 async function prepare(settings = '', files = {}) {
-  const home = await createHome({ ...answerTask('task', settings), ...files })
+  const home = await createHome({ ...answerTask('Task', settings), ...files })
   const service = installContainers(home)
   const run = recordSteps()
   const env = { PATH: service.programs, DOCKER_HOST: 'tcp://127.0.0.1:9' }
   const runtime = await ensureContainerRuntime({ ...run, env, homeDir: home })
-  const task = (await loadTBenchTask(path.join(home, 'task')))!
+  const task = (await loadTBenchTask(path.join(home, 'Task')))!
   const trialsDir = path.join(home, 'trials')
   const start = async () => {
     const image = await ensureTBenchImage(task, runtime, run)
@@ -32,6 +32,8 @@ test('a task runs in a container and is graded in a copy', async () => {
   const { containerName, hostMirrorDir } = session
   expect(session).toMatchObject({ containerWorkdir: '/app', initialFiles: ['answer.txt'], image: { source: 'built' } })
   expect(containerName).toMatch(/^vx-tb-__default__-task-[0-9a-f]{6}$/)
+  // Docker takes no capital letters here.
+  expect(session.image.tag).toMatch(/^vx-tbench\/task:[0-9a-f]{12}$/)
   expect(await readFile(path.join(hostMirrorDir, 'answer.txt'), 'utf8')).toBe('open\n')
 
   const inside = (script: string) =>
@@ -70,8 +72,8 @@ test('a task runs in a container and is graded in a copy', async () => {
 test("a verifier with an image of its own gets the task's artifacts", async () => {
   const settings = 'artifacts = ["/app/answer.txt", "/app/gone"]\n[verifier]\nenvironment_mode = "separate"'
   const { start, ...run } = await prepare(settings, {
-    'task/tests/Dockerfile': 'WORKDIR /tests\nCOPY . /tests\nRUN mkdir -p /logs/verifier\n',
-    'task/tests/test.sh': 'grep -q open /app/answer.txt && exit 0 || exit 2',
+    'Task/tests/Dockerfile': 'WORKDIR /tests\nCOPY . /tests\nRUN mkdir -p /logs/verifier\n',
+    'Task/tests/test.sh': 'grep -q open /app/answer.txt && exit 0 || exit 2',
   })
   const session = await start()
   expect(await runTBenchVerifier(session, run)).toMatchObject({ mode: 'separate', reward: 1, passed: true })
@@ -79,7 +81,7 @@ test("a verifier with an image of its own gets the task's artifacts", async () =
 
 test('what an interrupted run has started is gone', async () => {
   const { home, progress, runtime, service, task } = await prepare()
-  const dockerfile = path.join(home, 'task/environment/Dockerfile')
+  const dockerfile = path.join(home, 'Task/environment/Dockerfile')
   await writeFile(dockerfile, 'WORKDIR /app\nRUN echo $$; exec sleep 600\n')
   const control = new AbortController()
   let pid = 0

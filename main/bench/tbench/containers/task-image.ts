@@ -3,6 +3,7 @@ import { readdir, readFile } from 'node:fs/promises'
 import path from 'node:path'
 import type { TBenchImage, TBenchRuntime, TBenchTask } from '../records.ts'
 import { linesAsStatus, runDocker, type TBenchRun } from './docker.ts'
+import { sanitizeContainerNamePart } from './practice-container.ts'
 
 export interface ImageOptions extends TBenchRun {
   /** Builds it anew. */
@@ -19,7 +20,8 @@ export async function ensureTBenchImage(
 ): Promise<TBenchImage> {
   const { dockerImage, hasEnvironmentDockerfile, slug, taskDir } = task
   const recipe = path.join(taskDir, 'environment')
-  const local = `vx-tbench/${slug}:${hasEnvironmentDockerfile ? await hashTaskTree(recipe) : 'prebuilt'}`
+  const version = hasEnvironmentDockerfile ? await hashTaskTree(recipe) : 'prebuilt'
+  const local = `vx-tbench/${sanitizeContainerNamePart(slug)}:${version}`
   if (!options.rebuild) {
     const cached = await findCached([dockerImage, local], runtime, options)
     if (cached) return cached

@@ -51,7 +51,7 @@ export async function runTBenchVerifier(session: TBenchPracticeSession, run: TBe
       onLine: linesAsStatus(run, `Verifying ${slug}…`),
     })
     const print = (script: string) =>
-      sandbox.docker(['exec', sandbox.name, '/bin/sh', '-c', script], { timeoutMs: 8000 })
+      sandbox.docker(['exec', sandbox.name, '/bin/sh', '-c', script], { timeoutMs: 8000, longestOutput: longestReport })
     const reward = readReward((await print(printReward)).stdout, tested)
     const criteria = parseCtrfCriteria((await print(printReport)).stdout)
 
@@ -89,6 +89,11 @@ export async function runTBenchVerifier(session: TBenchPracticeSession, run: TBe
   }
 }
 
+/** It holds all that a failed test has printed. */
+const longestReport = 16_000_000
+/** An agent may have made gigabytes, and what isn't copied counts as not done. */
+const copyingMs = 600_000
+
 const printReward = 'cd /logs/verifier && if [ -f reward.txt ]; then cat reward.txt; else cat reward.json; fi'
 const printReport = 'cat /logs/verifier/ctrf.json'
 
@@ -113,14 +118,14 @@ interface Sandbox {
 async function startCopy(sandbox: Sandbox, session: TBenchPracticeSession): Promise<string> {
   const { containerName, containerWorkdir, task } = session
   const { copyTag, docker, must, name } = sandbox
-  await must(['commit', containerName, copyTag], 30_000, `Failed to snapshot container ${containerName}`)
+  await must(['commit', containerName, copyTag], copyingMs, `Failed to snapshot container ${containerName}`)
   const run = ['run', '-d', '--name', name, ...ownLabelArgs, '-w', containerWorkdir, copyTag, 'sleep', 'infinity']
-  await must(run, 25_000, 'Failed to start snapshot verifier container')
+  await must(run, copyingMs, 'Failed to start snapshot verifier container')
   // What the agent may have put there must not stand for the verdict.
   const prepare = 'rm -rf /tests /logs/verifier; mkdir -p /tests /logs/verifier'
   await docker(['exec', name, '/bin/sh', '-c', prepare], { timeoutMs: 8000 })
   const tests = path.join(task.taskDir, 'tests')
-  await must(['cp', `${tests}/.`, `${name}:/tests/`], 15_000, 'Failed to stage /tests into verifier container')
+  await must(['cp', `${tests}/.`, `${name}:/tests/`], copyingMs, 'Failed to stage /tests into verifier container')
   return containerWorkdir
 }
 
@@ -140,7 +145,7 @@ async function startOwnImage(sandbox: Sandbox, session: TBenchPracticeSession, r
     if (built.exitCode !== 0) throw new Error(failure)
   }
   const start = ['run', '-d', '--name', sandbox.name, ...ownLabelArgs, image, 'sleep', 'infinity']
-  await sandbox.must(start, 25_000, 'Failed to boot separate verifier container')
+  await sandbox.must(start, copyingMs, 'Failed to boot separate verifier container')
 
   const staging = await mkdtemp(path.join(tmpdir(), 'vx-tb-artifacts-'))
   try {
@@ -158,12 +163,12 @@ async function startOwnImage(sandbox: Sandbox, session: TBenchPracticeSession, r
 /** One that the agent hasn't made is missing there too. */
 async function copyArtifact({ docker, name }: Sandbox, from: string, artifact: string, folder: string): Promise<void> {
   await mkdir(folder)
-  const taken = await docker(['cp', `${from}:${artifact}`, folder], { timeoutMs: 20_000 })
+  const taken = await docker(['cp', `${from}:${artifact}`, folder], { timeoutMs: copyingMs })
   if (taken.exitCode !== 0) return
   const isContent = artifact.endsWith('/.')
   const destination = isContent ? artifact.slice(0, -2) || '/' : path.posix.dirname(artifact)
   await docker(['exec', name, 'mkdir', '-p', destination], { timeoutMs: 8000 })
   for (const entry of await readdir(folder)) {
-    await docker(['cp', path.join(folder, entry), `${name}:${destination}`], { timeoutMs: 20_000 })
+    await docker(['cp', path.join(folder, entry), `${name}:${destination}`], { timeoutMs: copyingMs })
   }
 }
