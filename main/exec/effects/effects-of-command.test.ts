@@ -56,6 +56,7 @@ test.each<[string, string[]]>([
         'while read a; do echo $a; done < <(ls)',
         'for ((i=0;i<3;i++)); do ls; done',
         'a[$(date +%s)]=1',
+        'cat D:/a',
         '(echo > /dev/tcp/localhost/80)',
       ],
       ...[
@@ -118,6 +119,7 @@ test.each<[string, string[]]>([
       ...["tmux send-keys ':%s/a b/c (d/g' Enter", 'tmux bind k kill-pane', "screen -X stuff 'ls -l^M'"],
       ...['sysctl -n hw.ncpu', 'gsettings get a b', 'ansible-playbook a.yml --check'],
       ...['docker rm -f a', 'taskkill //PID 12', 'xcopy /E /I a b', 'schtasks.exe //query'],
+      ...['reg query HKCU', 'robocopy a b //E //XD c d'],
       ...['npx prisma db push', '. .env && npm run migrate', 'DB_URL=mysql://me@db/b make', "parallel 'gzip {}' ::: a"],
       ...['. .env && psql -U "$ME" a -c "update a"', 'psql "$(grep SHOP .env | cut -c6-)" -c "update a"'],
       ...['npm ls -g', 'git config --global user.name', "gh api graphql -f query='{ a }'"],
@@ -162,6 +164,7 @@ test.each<[string, string[]]>([
       'git reset --hard',
       'git clean -fd',
       'git worktree remove ../a',
+      "find . -type f -exec mv {} . ';'",
       'git submodule update --init --force',
       'git clean -fdx -e.env',
       'rm -rf .git',
@@ -238,7 +241,8 @@ test.each<[string, string[]]>([
       ...['sudo ls', 'npm install -g a', 'git config --global user.name a', 'git -C ../b commit', 'find ~ -delete'],
       'curl -sc ~/a a.test',
       ...['docker run -v /:/host alpine ls', 'unzip a.zip -d ..', 'pkill node', 'taskkill //F //IM node.exe'],
-      ...['xcopy //Y a ../b', 'robocopy a ../b //MIR', 'setx A b', 'schtasks //create //tn a'],
+      ...['xcopy //Y a ../b', 'robocopy a ../b -MIR', 'setx A b', 'schtasks //create //tn a', 'reg add HKCU'],
+      'robocopy //XD b c //MIR a ../b',
       ...['cd ~/b || { echo none; exit 1; }; rm a', 'ls && cd ~/b || true; rm a', 'cd ~/b && ls || rm a'],
       ...[
         'cd; rm a',

@@ -19,7 +19,7 @@ import {
 } from './fillings.ts'
 import { type Folder, folderAt, perhapsAt } from './folder.ts'
 import { type JudgedEffect, withMoved, writing } from './judged-effect.ts'
-import { LineValues } from './line-values.ts'
+import { LineValues, tellsSystem } from './line-values.ts'
 import { type Places, placeInBash, remembered } from './places.ts'
 import { hasOption, operandsOf, type ProgramCall } from './program-call.ts'
 import { effectsOfProgram } from './program-effects.ts'
@@ -343,7 +343,8 @@ class LineJudge {
       return part.isFallback === true || next?.isFallback === true || part.words.some(isFilledIn)
     }
     const isLinking = name === 'ln' || (name === 'cp' && hasOption(args, 'l', 'link'))
-    return isLinking || name === 'shopt' || (shells.includes(name) && args.includes('-O'))
+    // `notes-$(date +%F).md` may be there.
+    return isLinking || tellsSystem(part) || name === 'shopt' || (shells.includes(name) && args.includes('-O'))
   }
 
   #judgeWords(

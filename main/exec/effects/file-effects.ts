@@ -193,8 +193,12 @@ export const fileJudges: Readonly<Record<string, Judge>> = {
   robocopy(call) {
     const args = withDashes(call.args)
     if (args.includes('-l')) return lookingAll(call)
+    const isExcluded = (index: number) =>
+      /^-x[df]$/.test(args.findLast((arg, at) => at < index && /^-/.test(arg)) ?? '')
     // Behind both of them stand names of files.
-    const folders = operandsOf(args).slice(0, 2)
+    const folders = operandsOf(args.filter((arg, index) => /^-/.test(arg) || !isExcluded(index))).slice(0, 2)
+    // In bash, `/d` is a drive.
+    if (folders.length < 2) return [{ effect: 'unclear' }]
     const isWhole = args.some((arg) => /^-(?:mir|purge)$/.test(arg))
     return [
       ...mirroring({ ...call, args: isWhole ? [...folders, '--delete'] : folders }),
@@ -271,7 +275,7 @@ const desktopOrders: ReadonlyMap<string, Judge> = new Map([
 ])
 
 function findEffects(call: ProgramCall): readonly JudgedEffect[] {
-  const { args, deleting, looking, replacing, starting } = call
+  const { args, deleting, isFolder, looking, replacing, starting } = call
   const folders = foldersOfFind(args)
   const found = namesOfFind(args)
   const isNamed = found.some((name) => name.includes('/**/'))
@@ -288,6 +292,10 @@ function findEffects(call: ProgramCall): readonly JudgedEffect[] {
     const end = args.findIndex((each, place) => place > index && (each === ';' || each === '+'))
     const words = args.slice(index + 1, end < 0 ? undefined : end)
     effects.push(...starting(words.flatMap((word) => (word === '{}' ? found : word.replaceAll('{}', folders[0]!)))))
+    // With all files go those of git: `find . -type f -exec mv {} . ';'`
+    const sparesGit = isNamed || /\.git\b|-maxdepth 1\b/.test(args.join(' '))
+    if (words[0] === 'mv' && !sparesGit && folders.some((folder) => isFolder(`${folder}/.git`)))
+      effects.push({ effect: 'loses' })
     // Keys among them, too.
     if (!isNamed) effects.push(...folders.flatMap((folder) => looking(`${folder}/**/*`)))
   }

@@ -209,5 +209,5 @@ const takesWholeFolders = (program: string, args: readonly string[]): boolean =>
   ['rg', 'tar', 'zip', 'rsync', 'ln'].includes(program) ||
   (['grep', 'cp', 'scp'].includes(program) && args.some((arg) => /^-\w*[rRa]|^--(?:rec|arch)/.test(arg)))
 
-/** The place in `--file=place`, `-fplace`, `if=place`, `@place` and `host:place`. */
-const valueIn = (arg: string): string => /^(?:-\w(?=[/~.])|[\w-]+[=:]@?|@)(.+)$/s.exec(arg)?.[1] ?? arg
+/** The place in `--file=place`, `-fplace`, `if=place`, `@place` and `host:place`, but not in `D:/place`. */
+const valueIn = (arg: string): string => /^(?:-\w(?=[/~.])|(?![a-z]:[\\/])[\w-]+[=:]@?|@)(.+)$/is.exec(arg)?.[1] ?? arg

@@ -44,8 +44,8 @@ export interface JudgedEffect {
   /** Git throws away what isn't committed in its repository: all of it, or what `endangers` names. */
   readonly discards?: Discarded
   /**
-   * The line may change other files than it names: by a link, by a setting of the shell, or because a `cd` has perhaps led
-   * elsewhere.
+   * The line may change other files than it names: by a link, by a setting of the shell, by a name with the date, or because a
+   * `cd` has perhaps led elsewhere.
    */
   readonly isMisleading?: true
   /** Takes whole folders. */

@@ -32,6 +32,8 @@ export interface LineAtWork {
 const between = '\0'
 /** Of variables that the shell sets by itself. */
 const ownNames = /^(?:_|REPLY|OLDPWD|DIRSTACK|MAPFILE|OPTARG|BASH_\w+)?$/
+/** The same, of those that hold a number or a word: `notes-$RANDOM.md`. */
+const ownWords = /^(?:S?RANDOM|SECONDS|EPOCH\w+|LINENO|E?UID|PPID|HOST(?:NAME|TYPE)|MACHTYPE|OSTYPE)$/
 
 /** What the words of a line stand for, as far as it can be told before it runs. */
 export class LineValues {
@@ -86,6 +88,7 @@ export class LineValues {
     if (ownNames.test(name)) return unknown
     const value = variables.get(name)
     if (value !== undefined) return value
+    if (ownWords.test(name)) return found
     // Whoever hands on a key hands on what nobody should see.
     const isSecret = this.#line.places.secretVariables.includes(name)
     if (isSecret || !isTold || this.#line.mentions(name)) return unknown
@@ -162,5 +165,5 @@ const isTemporary = ({ words: [name, ...args] }: CommandPart) =>
   name === 'mktemp' && args.every((arg) => /^-(?!p|-tmpdir=)/.test(arg))
 
 /** It prints a word or two about the computer, as for the address of a download. */
-const tellsSystem = ({ words: [name = '', ...args] }: CommandPart) =>
+export const tellsSystem = ({ words: [name = '', ...args] }: CommandPart) =>
   /^(?:uname|arch|nproc|date)$/.test(name) && !args.some(isFilledIn)

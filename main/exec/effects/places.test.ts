@@ -1,8 +1,8 @@
 import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import path from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
-import { kindOfPlace, placesHere } from './places.ts'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { kindOfPlace, placeInBash, placesHere } from './places.ts'
 
 test('a link belongs to where it leads, also when nothing is there yet', () => {
   const project = mkdtempSync(path.join(tmpdir(), 'vantrel-places-'))
@@ -51,4 +51,12 @@ test('among temporary files, other projects belong to somebody', () => {
   expect(kinds(Date.now() + 1000)).toEqual(['own', 'own', 'own', 'own', 'outside', 'outside', 'outside', 'outside'])
   // What the chat itself has cloned there is free.
   expect(new Set(kinds(0))).toEqual(new Set(['own']))
+})
+
+test('on Windows, commands have several names for a drive', () => {
+  const places = placesHere([], [])
+  const platform = vi.spyOn(process, 'platform', 'get').mockReturnValue('win32')
+  onTestFinished(() => platform.mockRestore())
+  const names = ['/d', 'd:', 'D:a', 'D:/a', '/d/a', '/data', 'ab:c'].map((name) => placeInBash(name, places))
+  expect(names).toEqual(['D:/', 'D:/', 'D:/a', 'D:/a', 'D:/a', '/data', 'ab:c'])
 })

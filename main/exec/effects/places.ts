@@ -40,11 +40,11 @@ export interface Places {
 
 type ListFolder = (folder: string) => readonly string[]
 
-/** On Windows, bash has names of its own: `/c/Work` is `C:/Work`. */
+/** On Windows, bash has names of its own: `/c/Work` is `C:/Work`. And `D:` is all of that drive, not a file here. */
 export const placeInBash = (place: string, { isHere }: Places): string =>
   process.platform === 'win32' && isHere
     ? slashed(place)
-        .replace(/^\/([a-z])(?:\/|$)/i, (_, drive: string) => `${drive.toUpperCase()}:/`)
+        .replace(/^\/([a-z])(?:\/|$)|^([a-z]):\/?/i, (_, inBash, drive) => `${(inBash ?? drive).toUpperCase()}:/`)
         .replace(/^\/tmp(?=\/|$)/, () => slashed(tmpdir()))
     : place
 

@@ -69,9 +69,9 @@ export function withoutSought(program: string, args: readonly string[]): readonl
   return sought < 0 ? args : args.toSpliced(sought, 1)
 }
 
-/** Of programs of Windows: `-mir` for `/MIR`. In bash the slash is often there twice. */
+/** Of programs of Windows: `-mir` for `/MIR` and `-MIR`. In bash the slash is often there twice. */
 export const withDashes = (args: readonly string[]): readonly string[] =>
-  args.map((arg) => (/^\/\/?[a-z?-]+(?::|$)/i.test(arg) ? arg.replace(/^\/+/, '-').toLowerCase() : arg))
+  args.map((arg) => (/^(?:-|\/\/?)[a-z?-]+(?::|$)/i.test(arg) ? arg.replace(/^\/+/, '-').toLowerCase() : arg))
 
 /** Without the names of tests and what is said about a change: `-t 'drops a table'`. */
 export const withoutNotes = (args: readonly string[]): readonly string[] =>

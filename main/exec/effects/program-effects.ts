@@ -75,7 +75,7 @@ const managing: Judge = (call) => {
 /** What shall be done to them stands behind: `service nginx status`. */
 const subjects = /^(?:service |brew services|rustup (?:component|target|toolchain))/
 const tellsOnly =
-  /^(?:list(?:-.*)?|search|show|info|status|policy|outdated|is-.*|cat|which|-query|-[lLsSvV]|--list|--status-all|--version|--help)$/
+  /^(?:list(?:-.*)?|search|show|info|status|policy|outdated|is-.*|cat|which|-?query|-[lLsSvV]|--list|--status-all|--version|--help)$/
 
 const judges: Readonly<Record<string, Judge>> = {
   git: gitEffects,
@@ -112,7 +112,7 @@ const judges: Readonly<Record<string, Judge>> = {
     isDryRun(call) ? call.changing() : sending(call),
   ),
   ...forAll(['apt', 'apt-get', 'dnf', 'yum', 'pacman', 'zypper', 'apk', 'snap', 'flatpak', 'brew', 'port'], managing),
-  ...forAll(['choco', 'winget', 'scoop', 'systemctl', 'launchctl', 'service', 'defaults', 'crontab'], managing),
+  ...forAll(['choco', 'winget', 'scoop', 'reg', 'systemctl', 'launchctl', 'service', 'defaults', 'crontab'], managing),
   ...forAll(['at', 'dpkg', 'mount', 'pipx', 'rustup', 'hostnamectl', 'timedatectl'], managing),
   schtasks: (call) => managing({ ...call, args: withDashes(call.args) }),
   ...forAll(['iptables', 'ufw', 'cupsdisable', 'cupsenable', 'postsuper'], managing),

@@ -73,7 +73,7 @@ export class Scopes {
     this.keep(part, { folder, before })
   }
 
-  /** Behind `cd dist ||` nobody has gone there. `failed` is what the `cd` has left behind. */
+  /** Behind `cd dist ||` nobody has gone there. The second argument is what the `cd` has left behind. */
   stay({ branch, scope }: CommandPart, { before, folder }: Surroundings): void {
     this.#left.push({ branch, folder, isGoal: true, scope })
     this.keep({ scope }, { folder: before })

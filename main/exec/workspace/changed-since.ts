@@ -37,7 +37,7 @@ export async function changedSince(before: UnsavedFiles, now: UnsavedFiles): Pro
   return [...(await Promise.all(found)).flat(), ...lost.map(uncovered)]
 }
 
-const uncovered = (file: string): FormerFile => ({ path: file, before: 'not covered' })
+export const uncovered = (file: string): FormerFile => ({ path: file, before: 'not covered' })
 
 /**
  * What was changed or moved since a moment among files that there were too many of to list them before: the file system

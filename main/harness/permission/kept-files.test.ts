@@ -106,12 +106,13 @@ test('what a line makes under a name with stars or in a new folder is found afte
 
 test('in a folder with more files than are looked through, new is only what a line names', async () => {
   const pictures = Array.from({ length: 1001 }, (_, index) => `pictures/${index}`)
-  const { cwd, git, keep, kept } = await project(['draft', 'src/a.ts', ...pictures])
-  await writeFile(path.join(cwd, '.gitignore'), 'pictures')
+  const { cwd, git, keep, kept } = await project(['draft', 'src/a.ts', 'dist/a.js', ...pictures])
+  await writeFile(path.join(cwd, '.gitignore'), 'pictures\ndist')
   git('init', '-q')
   const line = 'cd src || exit 1; touch new'
-  expect(await keep(line)).toBe('src/new + .gitignore draft src/a.ts')
-  expect((await kept(line)).isPartial).toBeUndefined()
+  expect(await keep(line)).toBe('src/new + .gitignore dist/a.js draft src/a.ts')
+  const { isNobodys, isPartial } = await kept(line)
+  expect([isPartial, isNobodys?.(path.join(cwd, 'dist/a.js'))]).toEqual([undefined, true])
 })
 
 test('only what neither git nor the copies have is lost', async () => {
@@ -224,6 +225,15 @@ test('where there is room for a part only, what a command names is kept first', 
     (await kept(line)).unnamed!.slice(0, 2).map((file) => slashed(path.relative(cwd, file)))
   expect(await first('tidy --write "c/**/*.ts" ./b/')).toEqual(['b/1', 'c/d/1'])
   expect(await first('cd c && tidy')).toEqual(['c/d/1', 'e'])
+})
+
+test('where git ignores more files than are looked through, "Undo" names their folder', async () => {
+  const { cwd, git, kept } = await project(Array.from({ length: 2001 }, (_, index) => `pictures/${index}.png`))
+  await writeFile(path.join(cwd, '.gitignore'), 'pictures')
+  git('init', '-q')
+  const { findOthers } = await kept('rm pictures/*.png')
+  const pictures = { path: slashed(path.join(cwd, 'pictures')), before: 'not covered' }
+  expect(await findOthers!()).toEqual([pictures])
 })
 
 test('what is more than can be kept is lost without git', async () => {

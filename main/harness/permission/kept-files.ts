@@ -7,7 +7,7 @@ import type { Discarded, JudgedEffect } from '../../exec/effects/judged-effect.t
 import { isPattern, patternOf } from '../../exec/effects/key-places.ts'
 import type { Places } from '../../exec/effects/places.ts'
 import { detectGitLayout } from '../../exec/sandbox/git-layout.ts'
-import { changedSince, movedByGit, touchedSince } from '../../exec/workspace/changed-since.ts'
+import { changedSince, movedByGit, touchedSince, uncovered } from '../../exec/workspace/changed-since.ts'
 import type { CommandChanges } from '../../exec/workspace/command-changes.ts'
 import { entriesBelow } from '../../exec/workspace/entries-below.ts'
 import { isCached, isMadeAnew, isOutput } from '../../exec/workspace/made-anew.ts'
@@ -89,14 +89,15 @@ export async function filesToKeep(
   const kept = new Set([...(unsavedFirst.get(true) ?? []), ...(unsavedFirst.get(false) ?? [])].slice(0, mostKept))
   const others = [...before.files.keys()].filter((file) => !kept.has(file) && !hasUnreadableName(file))
   const unnamed = namedFirst(others, command, folder)
+  // People keep settings of their own in `.vscode` and the like.
+  const isNobodys = (file: string) => isCached(file, folder) || (isIgnored(file) && isOutput(file, folder))
   // What a second look finds may only not have been listed before. So nothing is new but what the line names.
-  if (areAllNamed && !before.isWhole) return { ...ofNamed, unnamed }
+  if (areAllNamed && !before.isWhole) return { ...ofNamed, unnamed, isNobodys }
   return {
     paths: [...kept],
     unnamed,
     ...traits,
-    // People keep settings of their own in `.vscode` and the like.
-    isNobodys: (file) => isCached(file, folder) || (isIgnored(file) && isOutput(file, folder)),
+    isNobodys,
     isOfGit: (file) => isOfGit(file),
     hearOf: (changed) => hear(changed.filter((file) => !isIgnored(file))),
     isPartial: !before.isWhole,
@@ -111,7 +112,9 @@ export async function filesToKeep(
       const isNew = (place: string) => !before.leftOut.includes(place)
       const news = changed.flatMap((file) => (file.before === undefined ? file.path : []))
       await made.note([...missing, ...news, ...now.leftOut.filter(isNew)], begun)
-      return [...changed, ...(await touchedSince(before, begun))]
+      // Nobody has listed what the command names there.
+      const unseen = unlisted.filter((folder) => before.leftOut.some((place) => isInside(place, folder)))
+      return [...changed, ...(await touchedSince(before, begun)), ...unseen.map(uncovered)]
     },
   }
 }

@@ -35,6 +35,7 @@ const lines = [
   'mv notes kept; mv data moved',
   'mkdir old && mv d* old/',
   'cp -l notes twin; echo new > twin',
+  'rm "$(date +draft).md"',
   'iconv -f latin1 -t utf16 -o notes notes; sort -u -o list.txt list.txt',
   ...silentLines,
 ]
