@@ -7,6 +7,7 @@ import { startTestHarness } from '../harness.fixture.ts'
 
 const call = (name: string, input: object) => [{ call: name, input }]
 const read = call('read', { path: 'plan.md' })
+const readPart = call('read', { path: 'plan.md', limit: 1 })
 const write = call('write', { path: 'plan.md', content: 'Tiles' })
 const edit = call('edit', { path: 'plan.md', oldString: 'Roof', newString: 'Dach' })
 const patch = call('patch', {
@@ -21,7 +22,10 @@ test.each<[string, Answer[][], string]>([
   ['and a command adds another one', [[read], [adds, write]], refused],
   ['and it edits another one', [[read], [edit, edit], [write]], refused],
   ['and it patches another one', [[read], [patch], [write]], refused],
+  ['and it reads only another one', [[read], [readPart], [write]], 'before you replace'],
+  ['and it reads and edits only another one', [[read], [readPart, edit], [write]], 'before you replace'],
   ['and it looks again', [[read], [edit, read], [write]], 'Wrote'],
+  ['to what it has read in part', [[readPart], [write]], 'before you replace'],
   ['to what it has never read', [[], [adds, write]], 'Wrote'],
 ])('a line that somebody adds %s', async (_, turns, last) => {
   for (const isRestarted of [false, true]) {

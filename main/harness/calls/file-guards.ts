@@ -6,7 +6,7 @@ import { textOf } from '#shared/json/fields.ts'
 import { messageOf } from '#shared/text/message-of.ts'
 import { checkToolPathConfinement } from '../../exec/workspace/path-confinement.ts'
 import { realPathOf } from '../../exec/workspace/paths.ts'
-import { firstLostLine, readPlainText } from '../core/seen-lines.ts'
+import { allSeen, firstLostLine, readPlainText } from '../core/seen-lines.ts'
 import { editTargets, pathArgument } from '../core/tool-calls.ts'
 import { findFile, fingerprintFile, noteHash, unread } from '../core/tracked-files.ts'
 import { isLocalProvider } from '../prompt/model-label.ts'
@@ -93,9 +93,10 @@ export async function knowWritten(scene: CallScene, { input, tool }: ToolCallEve
   for (const named of scene.isRemote ? [] : editTargets(tool, input)) {
     const place = await findFile(state.cwd, placeOf(scene, named))
     const isWhole = tool === 'write'
-    if (isWhole || state.trackedFiles.get(place.absPath)?.diskHash !== unread) {
-      noteHash(state, place, (await fingerprintFile(place.absPath)).diskHash, isWhole)
-    } else isAllKnown = false
+    const { diskHash, seen = allSeen } = state.trackedFiles.get(place.absPath) ?? {}
+    const isUnread = !isWhole && diskHash === unread
+    if (!isUnread) noteHash(state, place, (await fingerprintFile(place.absPath)).diskHash, isWhole)
+    if (isUnread || (!isWhole && seen !== allSeen)) isAllKnown = false
   }
   return isAllKnown
 }
