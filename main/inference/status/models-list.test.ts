@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { LocalModelSnapshot } from '#shared/contracts/local-model.ts'
-import { makeDefaultErgoEndpointStatus } from './ergo-status.ts'
+import { type ErgoServer, makeDefaultErgoEndpointStatus } from './ergo-status.ts'
 import { makeDefaultFireworksEndpointStatus } from './fireworks-status.ts'
 import { buildDesktopModelsList } from './models-list.ts'
 import { makeDefaultSubqEndpointStatus } from './subq-status.ts'
@@ -8,9 +8,9 @@ import { makeDefaultSubqEndpointStatus } from './subq-status.ts'
 const watched = <Status>(current: Status) => ({ current, refresh: async () => current })
 
 /** With a Fireworks key that nobody has tried yet. */
-function list(localModel: object | null, platform: NodeJS.Platform = 'linux') {
+function list(localModel: object | null, platform: NodeJS.Platform = 'linux', served?: ErgoServer['served']) {
   const providers = {
-    ergo: watched(makeDefaultErgoEndpointStatus('', false)),
+    ergo: watched({ ...makeDefaultErgoEndpointStatus('', false), served }),
     subq: watched(makeDefaultSubqEndpointStatus(false)),
     fireworks: watched(makeDefaultFireworksEndpointStatus({ apiKey: 'mine', source: 'env' })),
   }
@@ -33,6 +33,13 @@ test('everything that can be chosen, in order, and what is ready', () => {
     '-subq/subq-savant-latest',
   ])
   expect(list(null).some(({ id }) => id === 'quorlix/ergo-e32-maya-s')).toBe(false)
+})
+
+test('a server of another make has the name of its model', () => {
+  const foreign = { name: 'llama3.2:3b', contextTokens: null, takesTools: true }
+  const names = list(null, 'linux', { isQwen4: false, takesTools: true, foreign }).map(({ name }) => name)
+  expect(names).toContain('llama3.2:3b')
+  expect(names.join()).not.toContain('Zozi')
 })
 
 test('Qwen4 with what is known of it on this computer', () => {

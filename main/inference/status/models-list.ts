@@ -36,7 +36,12 @@ export function buildDesktopModelsList(sources: ModelSources): ModelPickerEntry[
     zuzuravEntry(localModel),
     ...(ergoLocal.supported ? [{ ...pickerEntry(pickerModels.ergoLocal), ready: ergoLocal.installed }] : []),
     ...qwen4Entry(localModel, places),
-    { ...pickerEntry(pickerModels.ergo, credible(ergo.maxCtx)), ready: ergo.reachable },
+    {
+      ...pickerEntry(pickerModels.ergo, credible(ergo.maxCtx)),
+      ready: ergo.reachable,
+      // On a server of another make, another model answers.
+      ...(ergo.served?.foreign?.name && { name: ergo.served.foreign.name }),
+    },
     { ...pickerEntry(pickerModels.subq), ready: subq.configured },
   ]
 }

@@ -86,6 +86,9 @@ test('rows tell how far a model is on its way', () => {
   expect(badges({ qwen4: {}, server: { state: 'starting' } })).toEqual(['Starting', 'Unsupported'])
   const ergoStatus = decodeErgoStatus({ configured: true, reachable: true, gpus: 8 })
   expect(buildModelPickerRows({ ...shown, ergoStatus }).at(-1)?.statusBadge).toBe('Connected · 8× GPU')
+  const availableModels = decodeModelList([{ id: 'quorlix/ergo-1.1t', name: 'llama3.2:3b' }])
+  const foreign = { name: 'llama3.2:3b', statusBadge: 'Connected' }
+  expect(buildModelPickerRows({ ...shown, availableModels, ergoStatus }).at(-1)).toMatchObject(foreign)
 })
 
 test('rows that look as before stay the same records', () => {

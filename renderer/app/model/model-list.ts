@@ -53,7 +53,9 @@ export function buildModelList(models: ModelList, sources: ModelSources): ModelL
   if (ergoStatus) {
     const context = ergoStatus.maxCtx ?? 0
     const entry = pickerEntry(pickerModels.ergo, context >= LEAST_CONTEXT ? context : undefined)
-    list = merge(list, isErgoRemoteModelId, { ...entry, ready: ergoStatus.reachable })
+    // The host knows which model answers on a server of another make.
+    const { name } = list.find(({ id }) => isErgoRemoteModelId(id)) ?? entry
+    list = merge(list, isErgoRemoteModelId, { ...entry, name, ready: ergoStatus.reachable })
   }
   if (subqStatus) {
     list = merge(list, isSubqModelId, { ...pickerEntry(pickerModels.subq), ready: subqStatus.configured })

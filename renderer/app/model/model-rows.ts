@@ -235,18 +235,20 @@ function ergoLocalRow(entry: ModelPickerEntry): Row {
 function ergoRow(entry: ModelPickerEntry, { ergoStatus }: RowSources): Row {
   const reachable = ergoStatus?.reachable ?? entry.ready ?? false
   const gpus = ergoStatus?.gpus ? `${ergoStatus.gpus}× GPU` : 'Quorlix'
+  // On a server of another make, another model answers.
+  const isErgo = entry.name === pickerModels.ergo.name
   return {
     ...usual(entry, pickerModels.ergo),
     providerId: 'quorlix',
-    providerName: 'Quorlix · Zozi 1.1R',
+    providerName: isErgo ? 'Quorlix · Zozi 1.1R' : 'Your own server',
     ready: reachable,
     costBadge: '$0.00',
     ...(reachable
-      ? { statusBadge: `Connected · ${gpus}`, statusTone: 'success' }
+      ? { statusBadge: isErgo ? `Connected · ${gpus}` : 'Connected', statusTone: 'success' }
       : ergoStatus?.configured
         ? { statusBadge: 'Offline', statusTone: 'warning' }
         : { statusBadge: 'Configure URL', statusTone: 'info' }),
-    detailNote: `1.1T MoE · DUzeze · ${ergoStatus?.url || 'Connect Quorlix Ergo server in Settings'}`,
+    detailNote: `${isErgo ? '1.1T MoE · DUzeze · ' : ''}${ergoStatus?.url || 'Connect Quorlix Ergo server in Settings'}`,
     searchTokens: ['ergo', 'amazon', '1.1t', 'quorlix', 'duzeze', 'moe', 'a100', 'tpu'],
   }
 }
