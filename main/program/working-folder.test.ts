@@ -22,7 +22,7 @@ vi.mock('node:fs/promises', async (load) => {
   return { ...actual, stat }
 })
 
-test('what is said for a folder that does not answer is done in no other, until one is chosen', async () => {
+test('what is said for a folder that does not answer is done in no other, until it does or one is chosen', async () => {
   const { model, page, runtime, say } = await startTestRuntime({ answers: [['Done.'], ['Done.']] })
   const blog = runtime.activeCwd
   const silent = path.join(blog, 'silent')
@@ -52,8 +52,9 @@ test('what is said for a folder that does not answer is done in no other, until 
 
   drive.isBack.resolve()
   await vi.waitFor(() => expect(isSilent(silent)).toBe(false))
-  await expect(runtime.folderHearing('new')).rejects.toThrow(refused.message)
-  say({ method: 'setCwd', path: silent })
+  // The window turns to it. Whoever reads that sends once more.
+  await expect(runtime.folderHearing('new')).rejects.toThrow(`${silent} is there again.`)
+  expect(runtime.activeCwd).toBe(silent)
   say({ method: 'submit', conversationId: 'old', text: 'Plant a tree.' })
   expect((await model.request(2)).body.messages[0].content).toContain(silent)
 
@@ -63,6 +64,20 @@ test('what is said for a folder that does not answer is done in no other, until 
   const undone = await runtime.engine.revertLastTurn({ conversationId: 'old' })
   expect(undone).toEqual({ ok: false, error: refused.message })
   drive.isBack.resolve()
+})
+
+test('a folder that answers late takes the place of none that was chosen since', async () => {
+  const { runtime } = await startTestRuntime()
+  const blog = runtime.activeCwd
+  const silent = path.join(blog, 'silent')
+  mkdirSync(silent)
+  const folder = new WorkingFolder(() => runtime, { cwd: blog, recentCwds: [blog, silent] })
+  drive.isBack = Promise.withResolvers()
+  const former = folder.request(silent)
+  await folder.request(blog)
+  drive.isBack.resolve()
+  await former
+  expect(folder.active).toBe(blog)
 })
 
 test('a folder that is chosen for a new chat is that of what was said there, and of no chat behind it', async () => {

@@ -12,6 +12,12 @@ export type FolderSwitch =
   | { readonly ok: true; readonly cwd: string /** The person was asked. */; readonly prompted: boolean }
   | { readonly ok: false; readonly reason: 'invalid' | 'apply_failed' | 'busy' | 'canceled' }
 
+interface Hearing {
+  readonly folder: string
+  readonly conversationId: string
+  readonly answer: Promise<void>
+}
+
 /** Where agents work: the folder that is open now, and those that were open before. */
 export class WorkingFolder {
   readonly #getRuntime: () => DesktopRuntime
@@ -20,7 +26,9 @@ export class WorkingFolder {
   #state: WorkspaceState
   #isAsking = false
   /** Of the folder that was chosen last, until it answers or another one opens. */
-  #hearing: { readonly conversationId: string; readonly answer: Promise<void> } | undefined
+  #hearing: Hearing | undefined
+  /** The folder that was chosen last, also once it is open. */
+  #latest: { readonly conversationId: string; readonly heard: Promise<void> } | undefined
   /** The program should have started there. The folder that is open instead, nobody has chosen. */
   #missing: string | undefined
 
@@ -41,12 +49,23 @@ export class WorkingFolder {
 
   /**
    * What is said in a chat waits for this, while the folder that was chosen for it hasn't answered. All new chats belong
-   * there, too. Without an answer it fails until a folder is chosen: else an agent would work in the former one.
+   * there, too. Without an answer it fails until the drive is awake or a folder is chosen: else an agent would work in the former
+   * one.
    */
   async hearingFor(conversationId: string): Promise<void> {
     const isNew = !this.#getRuntime().engine.resolveSessionIdForConversation(conversationId)
-    if (isNew || this.#hearing?.conversationId === conversationId) await this.#hearing?.answer
+    const hearing = this.#hearing
+    if (hearing && (isNew || hearing.conversationId === conversationId))
+      await hearing.answer.catch(() => this.#chooseAgain(hearing))
     if (this.#missing) await this.#lookFor(this.#missing, conversationId)
+  }
+
+  /** Many drives take longer to wake up than anybody waits for them. */
+  async #chooseAgain({ folder, conversationId }: Hearing): Promise<void> {
+    await hearFrom(folder)
+    if (isSilent(folder)) throw new Error(silenceOf(folder))
+    const { ok } = await this.request(folder, conversationId)
+    throw new Error(ok ? isBack(folder) : folderIsAway)
   }
 
   /** Its drive may have been plugged in since. Even then this prompt fails: the person has read another folder's name. */
@@ -59,7 +78,7 @@ export class WorkingFolder {
     const isShown = ['', conversationId].includes(engine.getActiveConversationId())
     if (isShown) this.open(missing)
     else engine.moveConversation(conversationId, missing)
-    throw new Error(`${missing} is there again.`)
+    throw new Error(isBack(missing))
   }
 
   /** Whoever waits for it goes on before a prompt does, which then finds the folder open. */
@@ -70,8 +89,14 @@ export class WorkingFolder {
       if (this.#hearing?.answer === answer) this.#hearing = undefined
     })
     answer.catch(() => {}) // mostly nobody waits
-    this.#hearing = { conversationId, answer }
+    this.#hearing = { folder, conversationId, answer }
+    this.#latest = { conversationId, heard }
     return heard
+  }
+
+  /** A drive may wake up when the person has chosen another folder there. The window shows that one already. */
+  #isReplaced(heard: Promise<void>, conversationId: string): boolean {
+    return this.#latest?.heard !== heard && this.#latest?.conversationId === conversationId
   }
 
   /** Whether the person knows it. */
@@ -116,7 +141,9 @@ export class WorkingFolder {
       windowBus.pushCwdStateToWeb(reason === 'canceled' ? { isChosen: true } : undefined)
       return { ok: false, reason }
     }
-    await this.#hear(path, conversationId)
+    const heard = this.#hear(path, conversationId)
+    await heard
+    if (this.#isReplaced(heard, conversationId)) return { ok: false, reason: 'canceled' }
     const cwd = resolveDirectory(path)
     if (!cwd) return refuse('invalid')
     const prompted = !this.wasOpened(cwd)
@@ -143,8 +170,9 @@ export class WorkingFolder {
     const conversationId = engine.getActiveConversationId()
     const [folder] = await desktopShell.dialogs.open(windowBus.primaryWindow(), options)
     if (folder) {
-      await this.#hear(folder, conversationId)
-      return this.#openFor(conversationId, folder)
+      const heard = this.#hear(folder, conversationId)
+      await heard
+      return !this.#isReplaced(heard, conversationId) && this.#openFor(conversationId, folder)
     }
     windowBus.focusWebInput()
     return false
@@ -208,3 +236,5 @@ export class WorkingFolder {
 }
 
 export const isGone = (folder: string) => `${folder} isn't there. ${folderIsAway}`
+
+const isBack = (folder: string) => `${folder} is there again.`
