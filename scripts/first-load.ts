@@ -1,20 +1,22 @@
 import type { Plugin, Rolldown } from 'vite'
 
-/** What a window may load before it shows its page, without fonts. The rest is loaded when it is first needed. */
-const limit = 1_500_000
-
-export const limitFirstLoad: Plugin = {
+/**
+ * Fails a build whose entries, or the module named so, load more bytes than these before they run. The rest is loaded when
+ * it is first needed.
+ */
+export const limitFirstLoad = (limit: number, module?: string): Plugin => ({
   name: 'limit-first-load',
   apply: 'build',
   generateBundle(_, bundle) {
-    for (const entry of Object.values(bundle)) {
-      if (entry.type !== 'chunk' || !entry.isEntry) continue
-      const files = [...filesOfFirstLoad(entry, bundle)]
+    for (const chunk of Object.values(bundle)) {
+      if (chunk.type !== 'chunk') continue
+      if (module ? !chunk.facadeModuleId?.endsWith(module) : !chunk.isEntry) continue
+      const files = [...filesOfFirstLoad(chunk, bundle)]
       const size = files.reduce((sum, file) => sum + sizeOf(bundle[file]), 0)
-      if (size > limit) this.error(`${entry.name} first loads ${size} bytes, more than ${limit}: ${files.join(', ')}`)
+      if (size > limit) this.error(`${chunk.name} first loads ${size} bytes, more than ${limit}: ${files.join(', ')}`)
     }
   },
-}
+})
 
 function filesOfFirstLoad(chunk: Rolldown.OutputChunk, bundle: Rolldown.OutputBundle, files = new Set<string>()) {
   if (files.has(chunk.fileName)) return files

@@ -55,11 +55,17 @@ const pageSources = ['renderer', 'shared', 'gx3d', 'platform/page', 'platform/sh
 /** Importing these changes nothing, so a page gets only those of them that it uses. */
 const withoutEffects = /\/(node_modules\/marked|platform\/page)\//
 
-/** A browser reads several files side by side, one thread each. Views stay together: apart, their styles would come in another order. */
+/**
+ * A browser reads several files side by side, one thread each, and begins once it has read the longest: so they are of
+ * about the same length. Each holds what its modules need of the later ones.
+ */
 const filesOfFirstLoad = [
-  { name: 'packages', test: /\/node_modules\//, tags: ['$initial' as const] },
-  { name: 'logic', test: /\/renderer\/(app|cloud)\//, tags: ['$initial' as const] },
-]
+  { name: 'packages', test: /\/node_modules\// },
+  { name: 'base', test: /\/renderer\/(base|cloud|e2ee|host-bridge|session)\// },
+  { name: 'logic', test: /\/renderer\/app\// },
+  { name: 'styles', test: /\.css$/ }, // with those of all views, which keep their order only in one file
+  { name: 'controls', test: /\/renderer\/(composer|rsi|ui|voice)\// },
+].map((file) => ({ ...file, tags: ['$initial' as const] }))
 
 /** Pages that lie side by side in the same folder of the build, each with a root of its own. */
 const pagesIn = (folder: string, input: string[]): InlineConfig => ({
@@ -67,7 +73,7 @@ const pagesIn = (folder: string, input: string[]): InlineConfig => ({
   cacheDir: path.join(root, 'node_modules/.vite', path.basename(folder)),
   define: pageBuild,
   oxc: { jsx: { runtime: 'automatic', importSource: 'preact' } },
-  plugins: [limitFirstLoad, orderFirstRequests, writePagePolicy],
+  plugins: [limitFirstLoad(1_500_000), orderFirstRequests, writePagePolicy],
   build: {
     outDir: path.join(dist, 'renderer'),
     // The pages' policy refuses the inline script of the polyfill, and fonts and pictures as data.
@@ -121,7 +127,7 @@ export const parts: Record<PartName, Part> = {
     entry: path.join(root, 'main/program/entry/main.ts'),
     vite: {
       ssr: { noExternal: true, external: packagesOfMain },
-      plugins: [buildThreads],
+      plugins: [buildThreads, limitFirstLoad(400_000, '/program/entry/main.ts')], // that starts the browser
       build: {
         outDir: path.dirname(builtMain),
         minify: false,

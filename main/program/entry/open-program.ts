@@ -67,6 +67,7 @@ async function bootBehind(page: ShellPage, reception: Reception) {
   const loaded = new Promise<void>((resolve) => page.on('load-finished', resolve))
   await Promise.race([loaded, pageLoadGate.wait(40, longestLoad)]) // no gate hears of a page from elsewhere
 
+  // Only here, since it brings all that runs commands: the browser would start later.
   const { resolveLoginShellEnv } = await import('../../base/processes/login-shell-env.ts')
   void resolveLoginShellEnv()
   await keyring // account, keys and sealed stores are opened at once
