@@ -114,9 +114,9 @@ export class AgentProcess {
     const child = this.#child
     if (child.exitCode !== null || child.signalCode !== null) return
     const exit = once(child, 'exit')
-    child.stdin.end()
-    // There the system knows what it has started only while it lives.
+    // There the system knows what it has started only while it lives, and it may end as soon as nobody speaks to it.
     if (process.platform === 'win32') await killProcessTree(this.pid)
+    child.stdin.end()
     this.#signalAll('SIGTERM')
     await Promise.race([exit, wait(graceMs, undefined, { ref: false })])
     this.#signalAll('SIGKILL')

@@ -1,8 +1,8 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { Schema } from 'effect'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { type AcpPeerOptions, makeAcpPeer } from '#test/peers/acp-agent.ts'
 import { AcpClient, type AcpClientOptions } from './client.ts'
 import * as v1 from './schema/v1.ts'
@@ -144,4 +144,19 @@ test('leaves nothing behind that the agent has started', async () => {
   const child = Number(readFileSync(path.join(folder, 'child'), 'utf8'))
   await client.close()
   await vi.waitFor(() => expect(() => process.kill(child, 0)).toThrow('ESRCH'))
+})
+
+test('on Windows it is ended before it could go by itself and leave others behind', async () => {
+  writeFileSync(path.join(folder, 'taskkill'), '#!/bin/sh\nsleep 0.2; kill -0 "$2" && touch "$0.met"\n', {
+    mode: 0o755,
+  })
+  client = await AcpClient.start(program(`${ready}; cat >/dev/null`))
+  vi.stubEnv('PATH', `${folder}:${process.env.PATH}`)
+  const platform = vi.spyOn(process, 'platform', 'get').mockReturnValue('win32')
+  onTestFinished(() => {
+    platform.mockRestore()
+    vi.unstubAllEnvs()
+  })
+  await client.close()
+  expect(existsSync(path.join(folder, 'taskkill.met'))).toBe(true)
 })

@@ -12,12 +12,27 @@ beforeAll(() => {
   for (const [tool, code] of [
     ['xdg-open', 0],
     ['gdbus', 1],
+    ['explorer.exe', 1],
   ]) {
     writeFileSync(join(folder, `${tool}`), `#!/bin/sh\necho "${tool}|$#|$*" >> ${calls}\nexit ${code}\n`)
     chmodSync(join(folder, `${tool}`), 0o755)
   }
 })
 afterAll(() => rmSync(folder, { recursive: true }))
+
+test.runIf(process.platform === 'linux')(
+  'Explorer gets each target between quotes, or it would end at a comma',
+  async () => {
+    const platform = vi.spyOn(process, 'platform', 'get').mockReturnValue('win32')
+    const files = createFiles({ PATH: `${folder}:${process.env.PATH}` })
+    platform.mockRestore()
+    await files.openExternal('mailto:"ada" ,a@b.test')
+    writeFileSync(join(folder, 'a, b'), '')
+    files.showInFolder(join(folder, 'a, b'))
+    await vi.waitUntil(() => readFileSync(calls, 'utf8').endsWith(`explorer.exe|1|/select,"${folder}/a, b"\n`))
+    expect(readFileSync(calls, 'utf8')).toContain('explorer.exe|1|"mailto:%22ada%22 ,a@b.test"\n')
+  },
+)
 
 test.runIf(process.platform === 'linux')(
   'links and files are opened with one argument, and only safe ones',

@@ -27,10 +27,11 @@ const macos: Opener = {
   open: (target) => ['open', target],
   reveal: (path) => ['open', '-R', path],
 }
+// Without quotes a target would end at its first comma. One with quotes of its own, as in an address, could add options.
+const quoted = (target: string) => `"${target.replaceAll('"', '%22')}"`
 const windows: Opener = {
-  open: (target) => ['explorer.exe', target],
-  // Explorer understands a path between quotes, but not the option with it.
-  reveal: (path) => ['explorer.exe', '/select,', path],
+  open: (target) => ['explorer.exe', quoted(target)],
+  reveal: (path) => ['explorer.exe', `/select,${quoted(path)}`],
 }
 
 const openableProtocols = ['http:', 'https:', 'mailto:']
@@ -41,10 +42,9 @@ export function createFiles(env: NodeJS.ProcessEnv): ShellFiles {
   const opener = { darwin: macos, win32: windows }[process.platform as string] ?? linux
 
   /** The program gets a life of its own: what it starts must outlive this process. */
-  function open(target: string): Promise<boolean> {
+  function start([program, ...args]: Command): Promise<boolean> {
     return new Promise((done) => {
-      const [program, ...args] = opener.open(target)
-      const child = spawn(program, args, { env, detached: true, stdio: 'ignore' })
+      const child = spawn(program, args, { env, detached: true, stdio: 'ignore', windowsVerbatimArguments: true })
       child.unref()
       child.on('error', () => done(false))
       child.on('exit', (code) => done(code === 0 || opener === windows)) // Explorer always ends with 1
@@ -52,10 +52,14 @@ export function createFiles(env: NodeJS.ProcessEnv): ShellFiles {
     })
   }
 
+  const open = (target: string) => start(opener.open(target))
+
   async function reveal(path: string): Promise<void> {
-    const [program, ...args] = opener.reveal(path)
+    const command = opener.reveal(path)
+    if (opener !== linux) return void (await start(command))
+    const [program, ...args] = command
     const { code } = await runTool(program, args, env)
-    if (code !== 0 && opener === linux) await open(dirname(path)) // a file manager that can only open folders
+    if (code !== 0) await open(dirname(path)) // a file manager that can only open folders
   }
 
   return {
