@@ -39,6 +39,7 @@ export function sendCommand(session: WorldwrightSession, command: WorldCommand):
   if (!connection) return
   const { unanswered } = connection
   unanswered.set(command.commandId, command)
+  session.sinceHandedOver?.push(command)
   session.send({ type: 'Command', command })
   setTimeout(() => {
     if (unanswered.has(command.commandId) && session.connection === connection) reconnect(session, connection)

@@ -7,7 +7,7 @@ import {
   startLanHost,
   stopLanHost,
 } from '../net/lan-worlds.ts'
-import { stateOfSnapshot, worldStateToSnapshot } from '../world/snapshot.ts'
+import { stateOfSnapshot } from '../world/snapshot.ts'
 import { connectCloudWorld, connectWorldEndpoint } from './connection.ts'
 import { loadInviteCode } from './invites.ts'
 import { handOver } from './outage.ts'
@@ -23,7 +23,7 @@ export async function refreshLanWorlds(session: WorldwrightSession): Promise<voi
 
 /** Gives the world to the server that the page came from, which plays it for everybody nearby. */
 export async function hostWorldOnLan(session: WorldwrightSession): Promise<void> {
-  if (!session.hasServer()) return
+  if (session.sinceHandedOver || !session.hasServer()) return
   try {
     const lanHost = await handOver(session, (snapshot) => startLanHost(snapshot, ownerOf(session)))
     const { worldId, wsUrl, lanUrl, qrSvg } = lanHost
@@ -64,13 +64,13 @@ export async function joinLanOrInvite(session: WorldwrightSession, typed: string
 }
 
 export async function promoteLanToCloud(session: WorldwrightSession): Promise<void> {
+  if (session.sinceHandedOver) return
   const { lanHost } = session.state
-  const snapshot = worldStateToSnapshot(session.world)
-  const from = { snapshot, lanOrigin: session.serverOrigin, worldId: snapshot.manifest.worldId }
+  const from = { lanOrigin: session.serverOrigin, worldId: session.world.manifest.worldId }
   try {
-    const cloud = await promoteLanWorldToCloud(from, ownerOf(session))
+    const cloud = await handOver(session, (snapshot) => promoteLanWorldToCloud({ ...from, snapshot }, ownerOf(session)))
     if (lanHost) void stopLanHost(lanHost.worldId)
-    await session.keep(cloud.snapshot)
+    void session.keep(cloud.snapshot)
     connectCloudWorld(session, cloud.worldId)
     const shown = session.showing(stateOfSnapshot(cloud.snapshot))
     session.patch({ ...shown, ...inviteFields(cloud.inviteUrl), lanHost: undefined, openPanel: 'share' })

@@ -73,16 +73,23 @@ it('shares a world, and a friend who comes by its link sees everything', async (
   expect(bob.game.state.lockBanner).toBeUndefined()
 })
 
-it.each(['shareWorldToCloud', 'hostWorldOnLan'] as const)(
+it.each(['shareWorldToCloud', 'hostWorldOnLan', 'promoteLanToCloud'] as const)(
   'brings the server what is built while the world is on its way there: %s',
   async (give) => {
     const { game, isOnline, pieces } = await play()
+    if (give === 'promoteLanToCloud') {
+      await game.hostWorldOnLan()
+      await isOnline()
+    }
+    const before = server.requests.length
     const given = game[give]()
     game.placeSelectedPiece(0)
-    await given
+    await Promise.all([given, game[give]()]) // an impatient second click
     await isOnline()
     await vi.waitFor(() => expect(pieces()).toBe(3))
-    expect(server.requests.filter(({ route }) => route.endsWith('/reconcile'))).toHaveLength(1)
+    const asked = server.requests.slice(before)
+    expect(asked.filter(({ body }) => body?.snapshot)).toHaveLength(1)
+    expect(asked.filter(({ route }) => route.endsWith('/reconcile'))).toHaveLength(1)
   },
 )
 

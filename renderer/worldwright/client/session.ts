@@ -66,7 +66,7 @@ export class WorldwrightSession {
   approvals: EventSource | undefined
   /** The world as the server, or offline this page, has decided it. */
   authoritativeWorld: WorldState | undefined
-  /** What has been done alone since the world was given to a server that hasn't answered yet. */
+  /** What this player has done since the world was given to a server that hasn't answered yet. */
   sinceHandedOver: WorldCommand[] | undefined
   inputSeq = 0
   /** Where this player was drawn before the last step, and how far the time has come into the next one, from 0 to 1. */

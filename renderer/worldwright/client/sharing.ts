@@ -11,7 +11,8 @@ import { playOffline } from './worlds.ts'
 
 /** Puts the world on the game server, where friends can come in. */
 export async function shareWorldToCloud(session: WorldwrightSession): Promise<void> {
-  if (!session.hasServer()) return // edits may not wait for a server that never comes
+  // Edits may not wait for a server that never comes, and a second click would make a second world.
+  if (session.sinceHandedOver || !session.hasServer()) return
   try {
     const cloud = await handOver(session, (snapshot) => createCloudWorld(snapshot, ownerOf(session)))
     void session.keep(cloud.snapshot)
