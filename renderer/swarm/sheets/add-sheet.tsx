@@ -43,7 +43,7 @@ const emptyDraft: AddDraft = { magnet: '', mirror: '', name: '', torrent: null, 
 export const AddSheet = component<AddSheetShape>('SwarmAddSheet', {
   init: () => ({ ...emptyDraft, busy: false, error: null, advancedOpen: false }),
   update: {
-    // A new link is another wish. With both, the torrent's file would come.
+    // A new link is another wish, and so is a torrent: with both, neither file might come.
     SwarmAddDraftChanged: (model, typed) =>
       set(model, { ...(typed.magnet && withoutTorrent(model)), ...typed, error: null }),
     SwarmToggledSheetAdvanced: (model, { open }) => set(model, { advancedOpen: open }),
@@ -56,7 +56,7 @@ export const AddSheet = component<AddSheetShape>('SwarmAddSheet', {
       // The model. What lies beside it is small.
       const file = torrent.files.toSorted((a, b) => b.bytes - a.bytes)[0]?.path ?? ''
       const name = withoutTorrent(model).name || nameIn(torrent, file)
-      return set(model, { busy: false, torrent, file, name })
+      return set(model, { busy: false, magnet: '', torrent, file, name })
     },
     SwarmAddSubmittedTransfer: (model) =>
       model.busy || !hasSource(model)

@@ -74,15 +74,19 @@ test('a download from a torrent asks for the chosen file', () => {
 
   // Whoever changes their mind gets what they chose last, under its own name.
   const steps = [
+    { _tag: 'SwarmAddDraftChanged', magnet: 'https://host/m.gguf' },
     { _tag: 'SwarmAddPickedTorrentSettled', torrent: inspected, error: null },
     { _tag: 'SwarmAddPickedTorrentSettled', torrent: { ...inspected, name: 'other.gguf', files: [] }, error: null },
     { _tag: 'SwarmAddDraftChanged', magnet: 'magnet:?xt=urn:btih:0' },
   ] as const
   let changed = AddSheet.definition.init({ open: true })
-  const names = steps.map((step) => {
+  const drafts = steps.map((step) => {
     changed = update(AddSheet, changed, step, { open: true }).model
-    return changed.name
+    return [changed.magnet, changed.name]
   })
-  expect(names).toEqual(['model.gguf', 'other.gguf', ''])
+  expect(drafts.slice(1, -1)).toEqual([
+    ['', 'model.gguf'],
+    ['', 'other.gguf'],
+  ])
   expect(transferOf(changed)).toEqual({ magnet: 'magnet:?xt=urn:btih:0' })
 })
