@@ -345,6 +345,8 @@ export interface Sessions extends Omit<SessionOperations, 'form'> {
     readonly agent: string
     readonly model?: EngineModelRef
   }) => Op<SessionInfo>
+  /** As `synthetic`, for what nobody has said: behind a turn that was taken back it waits until the person goes on. */
+  readonly report: SessionOperations['synthetic']
   readonly isRunning: (sessionID: string) => boolean
   /** Somebody has stopped it, at work or at rest, and it hasn't begun again since. */
   readonly isStopped: (sessionID: string) => boolean

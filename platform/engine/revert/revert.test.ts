@@ -77,6 +77,53 @@ test('what is said next makes it final, and the model hears nothing of the turn'
   await close()
 })
 
+test('the end of a job makes nothing final: the agent reads of it once the turn is put back', async () => {
+  const home = await mkdtemp(join(tmpdir(), 'revert-test-'))
+  const database = join(home, 'engine.db')
+  const job = { call: 'shell', input: { command: 'until [ -e go ]; do sleep 0.05; done', background: true } }
+  const { engine, event, sessionID, folder, ask, transcript, close } = await startTestEngine({
+    answers: [[job], ['I wait.'], ['Red.'], ['It has ended.']],
+    database,
+  })
+  await ask('Run it')
+  await ask('Paint it red')
+  const before = await transcript()
+  const messageID = before.findLast(({ type }) => type === 'user')!.id
+  await Effect.runPromise(engine.sessions.revert.stage({ sessionID, messageID, files: true }))
+  await writeFile(join(folder, 'go'), '')
+  const disk = new DatabaseSync(database, { readOnly: true })
+  await expect.poll(() => disk.prepare('SELECT type FROM inbox').all()).toEqual([{ type: 'synthetic' }])
+  disk.close()
+
+  await Effect.runPromise(engine.sessions.revert.undo({ sessionID }))
+  await event('session.execution.succeeded', 3)
+  const after = await transcript()
+  expect(after.slice(0, before.length)).toEqual(before)
+  expect(after[before.length]).toMatchObject({ type: 'synthetic', metadata: { source: 'shell' } })
+  await close()
+  await rm(home, { recursive: true })
+})
+
+test('the end of a job goes with the turn that began it', async () => {
+  const job = { call: 'shell', input: { command: 'exec sleep 60', background: true } }
+  const { engine, model, sessionID, ask, transcript, close } = await startTestEngine({
+    answers: [[job], ['I wait.'], ['Red.'], ['Hello.']],
+  })
+  const undo = async () => {
+    const messageID = (await transcript()).findLast(({ type }) => type === 'user')!.id
+    await Effect.runPromise(engine.sessions.revert.stage({ sessionID, messageID, files: true }))
+  }
+  await ask('Run it')
+  await ask('Paint it red')
+  await undo()
+  const [running] = await Effect.runPromise(engine.experimental.job.list({ sessionID }))
+  await Effect.runPromise(engine.experimental.job.cancel({ id: running!.id }))
+  await undo()
+  await ask('Hi')
+  expect(model.requests.at(-1)!.body.messages.slice(1)).toEqual([{ role: 'user', content: 'Hi' }])
+  await close()
+})
+
 test('what is said while files are led back comes after that', async () => {
   const { engine, model, sessionID, folder, ask, transcript, close } = await startTestEngine({
     answers: [[write('a.txt', '1'), write('b.txt', '1')], ['Done.'], ['As you like.']],

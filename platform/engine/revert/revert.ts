@@ -4,6 +4,7 @@ import { EngineError } from '../contract/common.ts'
 import type { EngineDefinition, RevertedFiles } from '../contract/engine.ts'
 import type { EngineParts } from '../parts.ts'
 import type { FileChange } from '../store/file-changes.ts'
+import { joinWaiting } from '../store/recovery.ts'
 import type { StagedRevert } from '../store/sessions.ts'
 import type { EngineStore } from '../store/store.ts'
 import { folderIsGone } from '../tools/file-access.ts'
@@ -55,6 +56,8 @@ export async function stageRevert(needs: Needs, sessionID: string, stage: Stage)
     if (staged) keepWaiting(store, sessionID, staged)
     stillLeft.push(...(await saveFormers(needs, sessionID)))
     commitRevert(store, sessionID)
+    // What a job has told meanwhile goes with the turn that may have begun it.
+    joinWaiting(store, sessionID, ({ type }) => type === 'synthetic')
   }
   const changes = changesOf(store, sessionID, stage)
   const wholeFiles = isSame ? staged.wholeFiles : []

@@ -27,7 +27,7 @@ export function reportJobEnds(needs: Needs, cutOff: readonly string[]): void {
 
   const report = (sessionID: string, result: BackgroundResult) =>
     sessions
-      .synthetic({
+      .report({
         sessionID,
         text: backgroundResult(result),
         resume: wakes(sessionID, result),

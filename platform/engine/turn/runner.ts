@@ -15,6 +15,8 @@ export interface Runner {
   readonly active: () => ReadonlyMap<string, { readonly since: number; readonly turn: Turn }>
   /** Stores the message. One that wants an answer starts an execution, or is taken up by the one that runs. */
   readonly admit: (sessionID: string, waiting: WaitingMessage, insteadOf?: Replaced) => void
+  /** Starts an execution in an idle session if something waits there for an answer. */
+  readonly goOn: (sessionID: string) => void
   /** Runs work that is no turn, such as a compaction, in an idle session. A prompt that comes meanwhile waits for its end. */
   readonly upkeep: <A, E>(sessionID: string, work: Effect.Effect<A, E>) => Fiber.Fiber<A, E | EngineError>
   readonly isIdle: (sessionID: string) => boolean
@@ -142,6 +144,11 @@ export function makeRunner({
         else if (isIdle(sessionID)) joinWaiting(store, sessionID)
       })
       if (starts) start(sessionID)
+    },
+    goOn(sessionID) {
+      if (stopped || !isIdle(sessionID) || !store.inbox.wantsAnswer(sessionID)) return
+      store.sessions.setRunning(sessionID, true)
+      start(sessionID)
     },
     upkeep(sessionID, work) {
       const prepared = Effect.andThen(

@@ -140,18 +140,30 @@ export const makeSessions = Effect.fnUntraced(function* (needs: Needs): Effect.f
       yield* commit
     }).pipe(reverting.withPermit)
 
-  const admit = Effect.fnUntraced(function* (sessionID: string, waiting: WaitingMessage, insteadOf?: Replaced) {
+  const admit = Effect.fnUntraced(function* (
+    sessionID: string,
+    waiting: WaitingMessage,
+    insteadOf?: Replaced,
+    makesFinal = true,
+  ) {
     yield* storeOp(() => known(sessionID))
     yield* store.longMessages.prepare(waiting.message)
-    yield* afterRevert(
-      sessionID,
-      storeOp(() => {
-        runner.admit(sessionID, waiting, insteadOf)
-        if (waiting.resume) stopped.delete(sessionID)
-      }),
-    )
+    const take = storeOp(() => {
+      if (!makesFinal && store.sessions.stagedRevert(sessionID)) return store.inbox.add(sessionID, waiting)
+      runner.admit(sessionID, waiting, insteadOf)
+      if (waiting.resume) stopped.delete(sessionID)
+    })
+    yield* makesFinal ? afterRevert(sessionID, take) : reverting.withPermit(take)
     return { id: waiting.message.id }
   })
+
+  const synthetic = (makesFinal: boolean): Sessions['synthetic'] => {
+    return ({ sessionID, accepted, text, resume, metadata }) =>
+      Effect.suspend(() => {
+        const message = { type: 'synthetic', id: newID('msg'), text, metadata, time: { created: Date.now() } } as const
+        return admit(sessionID, { message, resume }, { accepted }, makesFinal)
+      })
+  }
 
   return {
     list: (filter) => storeOp(() => ({ data: store.sessions.list(filter) })),
@@ -191,11 +203,8 @@ export const makeSessions = Effect.fnUntraced(function* (needs: Needs): Effect.f
         const message = { type: 'user', id: newID('msg'), text, files, time: { created: Date.now() } } as const
         return admit(sessionID, { message, resume }, { accepted, replaces })
       }),
-    synthetic: ({ sessionID, accepted, text, resume, metadata }) =>
-      Effect.suspend(() => {
-        const message = { type: 'synthetic', id: newID('msg'), text, metadata, time: { created: Date.now() } } as const
-        return admit(sessionID, { message, resume }, { accepted })
-      }),
+    synthetic: synthetic(true),
+    report: synthetic(false),
     wait: (i) => Effect.andThen(on(() => {})(i), runner.wait(i.sessionID)),
     interrupt: (i) =>
       Effect.andThen(
@@ -228,7 +237,11 @@ export const makeSessions = Effect.fnUntraced(function* (needs: Needs): Effect.f
     revert: {
       stage: atRest(({ sessionID, ...revert }) => stageRevert(needs, sessionID, revert)),
       unclear: atRest(({ sessionID, except }) => revertUnclear({ events, store }, sessionID, except)),
-      undo: atRest(({ sessionID }) => undoRevert({ events, store }, sessionID)),
+      undo: (i) =>
+        Effect.tap(atRest(({ sessionID }: typeof i) => undoRevert({ events, store }, sessionID))(i), () =>
+          // Where a full disk doesn't take that, it waits for the next prompt.
+          Effect.ignore(storeOp(() => runner.goOn(i.sessionID))),
+        ),
     },
     isRunning: (sessionID) => runner.active().has(sessionID),
     isStopped: (sessionID) =>
