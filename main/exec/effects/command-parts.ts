@@ -19,6 +19,8 @@ export interface CommandPart {
   readonly branch: readonly number[]
   /** What stands before it has failed: it comes behind `||`. */
   readonly isFallback?: true
+  /** What stands before it has succeeded: it comes behind `&&`. */
+  readonly isSequel?: true
   /** It begins what runs instead of the commands before it: behind `else`, `elif` or the next pattern of `case`. */
   readonly isElse?: true
   /** A loop begins with it. */
@@ -89,6 +91,7 @@ interface OpenCommand {
   scope: readonly number[]
   branch: readonly number[]
   isFallback?: true
+  isSequel?: true
   isElse?: true
   isLoop?: true
   loop?: CommandPart
@@ -157,6 +160,7 @@ class LineReader {
       this.#blocks.join(sign, this.#at)
       this.#isOpen = /^(?:&&|\|)/.test(sign)
       if (sign === '||') this.#command.isFallback = true
+      if (sign === '&&') this.#command.isSequel = true
     }
     if (sign === '\n') this.#readPendingTexts()
     // Behind a pattern of `case`.
@@ -265,6 +269,7 @@ class LineReader {
     const inner = new LineReader(this.#text, parts, [...this.#scope, this.#at + 1], this.#branch)
     inner.#command = inner.#newCommand(source)
     if (this.#command.isFallback) inner.#command.isFallback = true
+    if (this.#command.isSequel) inner.#command.isSequel = true
     if (this.#command.isElse) inner.#command.isElse = true
     inner.#at = this.#at
     inner.readCommands(end)

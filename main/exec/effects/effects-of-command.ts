@@ -1,4 +1,5 @@
 import path from 'node:path'
+import { isInside } from '../workspace/paths.ts'
 import { inputOf, isCodeHidden, standardInput } from './command-input.ts'
 import { type CommandPart, commandParts, defining, innerCommands, textsOf } from './command-parts.ts'
 import { namesServerElsewhere, reachesDatabase } from './database-effects.ts'
@@ -17,8 +18,9 @@ import {
   unknown,
   withFoundAs,
 } from './fillings.ts'
-import { type Folder, folderAt, perhapsAt } from './folder.ts'
+import { type Folder, folderAt, folderBehind, perhapsAt } from './folder.ts'
 import { type JudgedEffect, withMoved, writing } from './judged-effect.ts'
+import { isPattern } from './key-places.ts'
 import { LineValues, tellsSystem } from './line-values.ts'
 import { type Places, placeInBash, remembered } from './places.ts'
 import { hasOption, operandsOf, type ProgramCall } from './program-call.ts'
@@ -319,13 +321,32 @@ class LineJudge {
       return [others.reduce((perhaps, other) => perhapsAt(other, perhaps, this.#places), folder)]
     }
     const index = this.#parts.indexOf(part)
-    const isThere = folder.path === undefined || this.#places.filesNamed(`${folder.path}/.`)?.length !== 0
-    // By a command before it, such as `git clone`.
-    const name = new RegExp(String.raw`(?<![\w-])${RegExp.escape(path.basename(place))}(?![\w-])`)
-    const isMade = this.#parts.slice(0, index).some((each) => textsOf(each).some((text) => name.test(text)))
-    if (isThere || isMade) return [folder]
-    const { branch = [] } = this.#parts[index + 1] ?? {}
-    return branch.length > part.branch.length ? [folder, branch] : [perhapsAt(around.folder, folder, this.#places)]
+    if (folder.path === undefined || (this.#isLeft(folder.path, this.#parts.slice(0, index)) ?? folder.exists()))
+      return [folder]
+    const { branch = [], isSequel } = this.#parts[index + 1] ?? {}
+    const isSure = isSequel || branch.length > part.branch.length
+    return isSure ? [folder, branch] : [perhapsAt(around.folder, folder, this.#places)]
+  }
+
+  /** Whether a folder is there behind commands that make or remove it. Nothing if none of them does. */
+  #isLeft(folder: string, parts: readonly CommandPart[]): boolean | undefined {
+    const name = new RegExp(String.raw`(?<![\w-])${RegExp.escape(path.basename(folder))}(?![\w-])`)
+    const isRemoving = ({ effect, endangers = [], movedTo }: JudgedEffect) =>
+      (effect === 'deletes' || movedTo !== undefined) && endangers.some((place) => isInside(place, folder))
+    const isMaking = ({ endangers = [], isSparing }: JudgedEffect) =>
+      isSparing && endangers.some((place) => (isPattern(place) ? name.test(place) : isInside(folder, place)))
+    let isThere: boolean | undefined
+    for (const part of parts) {
+      const changes = (this.#judged.get(part) ?? []).filter(({ effect }) => !/^looks/.test(effect))
+      if (changes.some(isRemoving)) isThere = false
+      else if (changes.some(isMaking)) isThere = true
+      else if (changes.length > 0 && !changes.some(({ endangers }) => endangers)) {
+        // `git clone` tells no file that it makes, nor does what builds a folder anew: `rm -r dist; npm run build`.
+        const isBuilding = isThere === false && !changes.some(({ isSparing }) => isSparing)
+        if (isBuilding || textsOf(part).some((text) => isFilledIn(text) || name.test(text))) isThere = true
+      }
+    }
+    return isThere
   }
 
   /** `cd dist || …` */
@@ -480,7 +501,7 @@ class LineJudge {
   }
 
   #folderAt(place: string, { folder }: Surroundings): Folder {
-    return folderAt(folder.pathOf(place), this.#places)
+    return folderBehind(folder, place, this.#places)
   }
 
   /** `echo $TOKEN`. */

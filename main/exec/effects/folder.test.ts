@@ -63,6 +63,16 @@ test('what a line takes away is named, also where only the shell knows the name'
     'cd none && ls; rm a.txt': 'none/a.txt a.txt',
     'cd none; echo > new; rm new2': 'none/new new none/new2',
     "cd none; find old -name '*.txt' -delete": 'none/old/**/*.txt old/**/*.txt',
+    // Nothing has made the folder, or something has removed it.
+    'echo > new.txt; cd new; rm a.txt': 'new.txt new/a.txt a.txt',
+    'cp a.txt new; cd new; cd new; rm b.txt': 'new new/new/b.txt b.txt',
+    'rm -r old; cd old; rm b.txt': 'old old/b.txt b.txt',
+    'rm -r old; make; cd old; rm b.txt': 'old old/b.txt',
+    'mkdir -p {new,c}/d; cd new; rm a.txt': 'new/a.txt',
+    'git clone a.test/new; cd new; rm a.txt': 'new/a.txt',
+    'ls new && cd new && rm a.txt': 'new/a.txt',
+    // From where the line was, as the first one fails.
+    'cd old; (cd none; cd ../data || exit 1; rm x)': 'data/x',
     'cd old || { echo none; exit 1; }; rm a.txt': 'old/a.txt',
     'ls && cd old || true; rm a.txt b.txt': 'old/a.txt a.txt old/b.txt b.txt',
     'for f in a b; do rm $f.txt; done; cd old': 'a.txt b.txt',

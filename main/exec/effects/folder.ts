@@ -23,6 +23,10 @@ export interface Folder {
   readonly isHere: boolean
   /** Nothing when it can't be told. */
   readonly path: string | undefined
+  /** Else no `cd` leads here, unless a command makes it first. */
+  readonly exists: () => boolean
+  /** All folders where a `cd` may have led, each alone. This one is the first. */
+  readonly ways: readonly Folder[]
   /** An argument as an absolute path; nothing when only the shell knows. */
   readonly pathOf: (place: string) => string | undefined
   readonly kindOf: (place: string) => PlaceKind | 'unclear'
@@ -133,6 +137,10 @@ export function folderAt(cwd: string | undefined, places: Places): Folder {
   return {
     isHere: places.isHere,
     path: cwd,
+    exists: () => cwd === undefined || isThere(`${cwd}/.`),
+    get ways() {
+      return [this]
+    },
     pathOf,
     kindOf,
     isPlace(text) {
@@ -169,28 +177,46 @@ export function folderAt(cwd: string | undefined, places: Places): Folder {
   }
 }
 
+/** With more of them, nobody knows where a command runs. */
+const mostWays = 50
+
 /**
  * Where a `cd` may have led elsewhere: what a command names and would find there, it changes there, too. What it would make
  * there counts only in the project.
  */
-export function perhapsAt(elsewhere: Folder, folder: Folder, { filesNamed }: Places): Folder {
-  const either = (here: Folder['deleting'], there: Folder['deleting'], isMaking: boolean) => (name: string) => {
-    const isMeant = (named: string): boolean => {
+export function perhapsAt(elsewhere: Folder, folder: Folder, places: Places): Folder {
+  const known = new Set(folder.ways.map((way) => way.path))
+  const ways = [...folder.ways, ...elsewhere.ways.filter((way) => !known.has(way.path))]
+  if (ways.length > mostWays) return folderAt(undefined, places)
+  const [first = folder, ...others] = ways
+  const anywhere = (act: 'changing' | 'replacing' | 'deleting') => (name: string) => {
+    const isMeant = (way: Folder) => (named: string) => {
       // What lies deep in a folder, only a search would tell.
       const [searched = ''] = named.split('/**/')
       const isSame = named === '' || /^[~/]/.test(named) || isFilledIn(named)
-      const file = isSame ? undefined : elsewhere.pathOf(searched)
-      return file !== undefined && (filesNamed(file)?.length !== 0 || (isMaking && elsewhere.kindOf(named) === 'own'))
+      const file = isSame ? undefined : way.pathOf(searched)
+      const isMade = act !== 'deleting' && file !== undefined && way.kindOf(named) === 'own'
+      return isMade || (file !== undefined && places.filesNamed(file)?.length !== 0)
     }
-    return [...here(name), ...([name, ...namesAmong(name)].some(isMeant) ? there(name) : [])]
+    const meant = others.filter((way) => [name, ...namesAmong(name)].some(isMeant(way)))
+    return [first, ...meant].flatMap((way) => way[act](name))
   }
-  const changing = either(folder.changing, elsewhere.changing, true)
+  const changing = anywhere('changing')
   return {
-    ...folder,
-    changing: (name) => (name === undefined ? folder.changing() : changing(name)),
-    replacing: either(folder.replacing, elsewhere.replacing, true),
-    deleting: either(folder.deleting, elsewhere.deleting, false),
+    ...first,
+    ways,
+    changing: (name) => (name === undefined ? first.changing() : changing(name)),
+    replacing: anywhere('replacing'),
+    deleting: anywhere('deleting'),
   }
+}
+
+/** Where a `cd` leads. If it may begin in several folders, those count first from where it finds its goal. */
+export function folderBehind(folder: Folder, place: string, places: Places): Folder {
+  const [first, ...others] = folder.ways.map((way) => folderAt(way.pathOf(place), places))
+  const found = others.filter((other) => other.path !== undefined && other.exists())
+  const all = first!.exists() ? [first!, ...found] : [...found, first!]
+  return all.reduce((most, other) => perhapsAt(other, most, places))
 }
 
 /** They tell that there are keys, and not what these hold. */

@@ -120,9 +120,7 @@ export class Scopes {
       if (left.isFinal) this.keep(left, { folder: left.folder })
       if (left.isFinal || folder.path === left.folder.path) continue
       if (left.isGoal) {
-        const { path } = left.folder
-        const isThere = path === undefined || this.#places.filesNamed(`${path}/.`)?.length !== 0
-        const [perhaps, most] = isThere ? [folder, left.folder] : [left.folder, folder]
+        const [perhaps, most] = left.folder.exists() ? [folder, left.folder] : [left.folder, folder]
         this.keep(left, { folder: perhapsAt(perhaps, most, this.#places) })
         continue
       }
