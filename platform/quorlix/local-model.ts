@@ -64,8 +64,11 @@ const ANSWER_TOKENS = 512
 /** Each holds the whole state of a recurrent model, often some 100 MB. */
 const CHECKPOINTS = 8
 
-/** Sharing out the work of a tiny model takes a hundred times longer than doing it. */
-const ONE_THREAD_BYTES = 64 * 2 ** 20
+/**
+ * To share out the work of a small model can take longer than to do it. One of 100 MB writes 80 tokens a second with two
+ * threads and 15 with six; on a busy computer 20, and less than one.
+ */
+const BYTES_A_THREAD = 64 * 2 ** 20
 
 /**
  * Threads wait for each other at every step, so one whose core is busy elsewhere holds up all: on eight cores, two of them at
@@ -137,9 +140,11 @@ export class LocalModel {
   async useAdapters(adapters: readonly Adapter[]): Promise<void> {
     if (adapters.length > 0) await this.#tryAdapters(adapters)
     await Promise.all([this.#readingAhead.end(), this.#prewarms.end()])
-    const slots = await this.#slots
-    if (!slots.areIdle) throw new RequestError(409, 'The model is answering. Change its adapters when it has finished.')
-    this.#slots = this.#openContext(adapters)
+    const present = this.#slots
+    const slots = await present
+    const isFree = present === this.#slots && slots.areIdle
+    if (!isFree) throw new RequestError(409, 'The model is answering. Change its adapters when it has finished.')
+    this.#slots = this.#openContext(adapters, slots)
     await this.#slots
   }
 
@@ -276,11 +281,11 @@ export class LocalModel {
   /** Reads how a conversation will begin. False when that would cost another one its tokens or a request its time. */
   async prewarm(conversation: Conversation, signal: AbortSignal): Promise<boolean> {
     const tokens = this.#opening(conversation)
+    await this.#reader.conversations?.noticeLeaving()
     const slots = await this.#slots
     if (slots.holds(tokens)) return true
     if (tokens.length >= this.contextSize) return false
     const { conversations, openings } = this.#reader
-    await conversations?.noticeLeaving()
     const takeSlot = () => slots.takeUnspoilt(tokens, (slot) => conversations?.isIn(slot) ?? true)
     // The person may have gone on to another project while the former one was read.
     const slot = takeSlot() ?? (await this.#prewarms.end().then(takeSlot))
@@ -310,9 +315,11 @@ export class LocalModel {
     }
   }
 
-  async #openContext(adapters: readonly Adapter[]): Promise<Slots> {
+  async #openContext(adapters: readonly Adapter[], former: Slots): Promise<Slots> {
     const look = () => Promise.all([this.#options.modelPath, ...adapters.map(({ path }) => path)].map(lookAt))
     const before = await look()
+    // Somebody may have come at the same moment and still got one of these.
+    await former.takeAll()
     await this.#context?.dispose()
     const context = await this.#model.createContext({
       contextSize: { max: this.contextSize },
@@ -337,10 +344,11 @@ export class LocalModel {
 
   get #threads() {
     const { llama, size } = this.#model
-    if (size < ONE_THREAD_BYTES) return 1
-    if (llama.gpu) return undefined
+    const worthwhile = Math.ceil(size / BYTES_A_THREAD)
+    if (llama.gpu && worthwhile > 1) return undefined
     // In a container the program may have but a part of the computer's cores.
-    return Math.ceil(Math.min(llama.cpuMathCores, availableParallelism()) * SHARE_OF_CORES)
+    const cores = Math.min(llama.cpuMathCores, availableParallelism())
+    return Math.min(worthwhile, Math.ceil(cores * SHARE_OF_CORES))
   }
 
   get #pieceTokens() {

@@ -9,7 +9,8 @@ import { text } from 'node:stream/consumers'
 import { fileURLToPath } from 'node:url'
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { writeAdapterFile, writeModelFile } from '../../test/peers/model-file.ts'
-import { readCommandLine } from './command-line.ts'
+import { readCommandLine, type ServerOptions } from './command-line.ts'
+import { LocalModel } from './local-model.ts'
 
 const LAUNCHER = fileURLToPath(new URL('../../resources/quorlix/quorlix-qwen4-serve', import.meta.url))
 const SAID = 'Hello from the test model.'
@@ -285,6 +286,18 @@ test('an adapter changes the answers, and one that does not work leaves the old 
   expect((await ask(server, [user('Hi')])).said).toBe('from the test model.')
   expect((await post(`${server}/lora-adapters`, [])).ok).toBe(true)
   expect((await ask(server, [user('Hi')])).said).toBe(SAID)
+})
+
+test('what is read ahead while adapters change is read into the new context', async () => {
+  process.env.QWEN4_PREFIX_CACHE_DIR = join(folder, 'changed')
+  onTestFinished(() => void delete process.env.QWEN4_PREFIX_CACHE_DIR)
+  const options = readCommandLine(['--model', model, '--auto-prefix-cache'])
+  const local = await LocalModel.open(options as ServerOptions, () => {})
+  const opening = { messages: [system('Be brief. '.repeat(50))], tools: null, settings: {} }
+  const { signal } = new AbortController()
+  const [isRead] = await Promise.all([local.prewarm(opening, signal), local.useAdapters([])])
+  expect(isRead).toBe(true)
+  await local.close()
 })
 
 test('web pages get nothing, also when a foreign name leads here', async () => {
