@@ -122,8 +122,8 @@ function searchTexts(texts: readonly SearchedText[], { ripgrep, pattern, limit }
     maxBuffer: 2 ** 26,
     timeout: searchLimitMs,
   })
-  // It doesn't read on when it has found enough.
-  if (error && !('code' in error && error.code === 'EPIPE')) throw error
+  // It doesn't read on when it has found enough. Windows calls that the end of a file.
+  if (error && !('code' in error && ['EPIPE', 'EOF'].includes(String(error.code)))) throw error
   if (status !== 0 && status !== 1) throw new Error(stderr.trim() || 'The search took too long.')
 
   const found = stdout.split('\n').filter(Boolean)
