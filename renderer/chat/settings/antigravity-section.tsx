@@ -79,7 +79,20 @@ export const AntigravitySection = component<AntigravityShape>('AntigravitySectio
   },
   view: ({ model, props, send }) => {
     const { busy, error, place, state, typed } = model
-    if (!state) return null
+    const fold = {
+      id: 'provider-antigravity',
+      name: 'Antigravity',
+      testId: 'app-settings-antigravity-delegate',
+      onMessage: (message: AppMsg) => send(Msg.Toggled({ message })),
+    }
+    if (!state) {
+      // The row keeps its place, or what stands below would move away under the pointer.
+      return (
+        <SettingsFold {...fold} openIds={[]} ring={{ state: 'idle' }} state={error || 'Checking'}>
+          {null}
+        </SettingsFold>
+      )
+    }
     const { config, status } = state
     const { ring, text } = stateOf(status)
     const ask = (ask: Run<AntigravityAnswer>) => send(Msg.Asked({ ask, place: 'program' }))
@@ -103,15 +116,7 @@ export const AntigravitySection = component<AntigravityShape>('AntigravitySectio
     const problem = error || status.error
     const alert = problem && <Alert color="danger" description={problem} />
     return (
-      <SettingsFold
-        id="provider-antigravity"
-        openIds={props.openIds}
-        name="Antigravity"
-        ring={ring}
-        state={text}
-        testId="app-settings-antigravity-delegate"
-        onMessage={(message) => send(Msg.Toggled({ message }))}
-      >
+      <SettingsFold {...fold} openIds={props.openIds} ring={ring} state={text}>
         {toggle('Hand tasks to it', status.enabled, (enabled) => ({ enabled }))}
         {status.enabled && (
           <Alert
