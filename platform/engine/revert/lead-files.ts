@@ -150,14 +150,16 @@ function leadFileForth({ isLed, isWhole, store }: Journey, file: ChangedFile, mo
   const { changes, path } = file
   // What had been moved here may have gone back to an old place that was surely the agent's to change.
   const isTaken = isWhole(path) || moved.find(changes.at(-1)!.after, isLed) !== undefined
-  const taken = changes.filter(({ isOpen, whose }) => !isOpen && (whose !== 'unclear' || isTaken))
+  // What a command that was cut off has left last, nobody knows.
+  const ended = changes.filter(({ isOpen }) => !isOpen)
+  const taken = ended.filter(({ whose }) => whose !== 'unclear' || isTaken)
   const last = taken.at(-1)
   if (!last) return true
   if (isBehindLink(path)) return false
   const source = findAside(path, last.after) ?? moved.find(last.after, isLed)
   const now = findNow(path)
   // It was never taken back.
-  if (now !== 'folder' && hashOfFound(now) === changes.at(-1)!.after) return true
+  if (now !== 'folder' && hashOfFound(now) === ended.at(-1)!.after) return true
   const end = walk(store, stepsOf(taken, 'forth'), now)
   return end !== undefined && arrive(store, end, { path, now, source, mode: taken[0]!.mode })
 }

@@ -2,6 +2,7 @@ import { mkdir, mkdtemp, rename, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
+import { Effect } from 'effect'
 import { expect, test } from 'vitest'
 import { type KeptFiles, type PluginHandle, slashed } from '../index.ts'
 import { keepFiles, nothingLeft, shell, startWithCommands, waits } from './test-commands.ts'
@@ -215,6 +216,31 @@ test('where a command was cut off with the program, later ones are taken back as
   await writeFile(at('plan.md'), '2\n')
   await ask('Work')
   expect([await undo(), await read('plan.md')]).toEqual([nothingLeft, '2\n'])
+  await close()
+  await rm(folder, { recursive: true })
+})
+
+test('what a turn had written before its command was cut off comes again', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'engine-cut-off-'))
+  const database = join(folder, 'engine.db')
+  const project = join(folder, 'project')
+  await mkdir(project)
+  const answers = [[write('plan.md', '1\n')], ['Done.']]
+  const first = await startWithCommands([], { answers, database, folder: project })
+  const { sessionID } = first
+  await first.ask('Work')
+  await first.close()
+  const file = new DatabaseSync(database)
+  file.exec(`INSERT INTO file_change (session_id, message_id, path, before, after)
+    SELECT session_id, message_id, path, after, '' FROM file_change`)
+  file.close()
+
+  await mkdir(project)
+  const { at, close, engine, read, undo } = await startWithCommands([], { database, folder: project })
+  await writeFile(at('plan.md'), '1\n')
+  expect([await undo(sessionID), await read('plan.md')]).toEqual([nothingLeft, 'ENOENT'])
+  await Effect.runPromise(engine.sessions.revert.undo({ sessionID }))
+  expect(await read('plan.md')).toBe('1\n')
   await close()
   await rm(folder, { recursive: true })
 })
