@@ -42,6 +42,7 @@ import type { ProgramFeature } from './feature-set.ts'
 import { accountInvokes } from './invokes/account-invokes.ts'
 import { agentWorkInvokes } from './invokes/agent-work-invokes.ts'
 import { artifactInvokes } from './invokes/artifact-invokes.ts'
+import { attachmentInvokes } from './invokes/attachment-invokes.ts'
 import { conversationInvokes } from './invokes/conversation-invokes.ts'
 import { interactionInvokes } from './invokes/interaction-invokes.ts'
 import { permissionInvokes } from './invokes/permission-invokes.ts'
@@ -124,6 +125,7 @@ export function listFeatures(sources: FeatureSources, current: Current): readonl
     { invokes: workspaceInvokes(current) },
     { invokes: sessionInvokes(current) },
     { invokes: conversationInvokes(current) },
+    { invokes: attachmentInvokes(current) },
     { invokes: artifactInvokes(current), close: () => getArtifactRegistry().dispose() },
     { invokes: fileInvokes(current), state: async () => ({ externalApps: await detectExternalApps() }) },
     { invokes: gitInvokes(current) },

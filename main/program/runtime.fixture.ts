@@ -10,7 +10,7 @@ import { openDesktopStore } from '../base/settings/desktop-store.ts'
 import type { SecretSlot } from '../base/settings/secret-slot.ts'
 import type { CloudAccount } from '../host/account/cloud-account.ts'
 import { assembleRuntime } from './assemble-runtime.ts'
-import type { ReadPdf } from './prompts/read-documents.ts'
+import type { ReadPdf } from './prompts/attached-pdfs.ts'
 import { routeAgentMessage } from './prompts/route-agent-message.ts'
 
 interface TestWorld extends ChatModelOptions {

@@ -6,7 +6,7 @@ import { openWorkspace } from '../base/env/launch-workspace.ts'
 import { hearFrom, isSilent } from '../base/files/resolve-directory.ts'
 import { openDesktopStore } from '../base/settings/desktop-store.ts'
 import { desktopShell } from '../base/shell.ts'
-import type { PdfText } from './prompts/read-documents.ts'
+import type { PdfText } from './prompts/attached-pdfs.ts'
 import { startTestRuntime } from './runtime.fixture.ts'
 import { WorkingFolder } from './working-folder.ts'
 

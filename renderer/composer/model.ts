@@ -9,6 +9,7 @@ import type {
 import type { DiffReviewComment } from '../session/diff-comments.ts'
 import { type Draft, nothingWritten, type OpenDraft } from '../session/drafts.ts'
 import type { EditorMessages } from './editor/handle.ts'
+import type { PdfLength } from './intake/pdf-length.ts'
 import type { ChosenModel, Effort } from './models/chosen-model.ts'
 import type { ModelSources } from './models/model-option.ts'
 import type { PageCommand } from './suggest/slash-commands.ts'
@@ -51,6 +52,8 @@ export interface ComposerProps extends Omit<SuggestionSources, 'models'>, ModelS
   readonly attachDisabledReason?: string
   /** The person can do something about that. */
   readonly canEnableAttach?: boolean
+  /** The model reads PDFs itself, the first ones whole. */
+  readonly readsPdfs?: boolean
   /** Pages that the prompt names can be read into it; that takes an account. */
   readonly canReadPages?: boolean
   /** Offers to choose the working folder beside the files. */
@@ -235,6 +238,7 @@ export interface SuggestionMessages
 export interface IntakeMessages extends Pick<EditorMessages, 'ChoseFiles' | 'HandledLargePaste'> {
   CompletedProcessImages: { attachments: readonly ImageAttachment[]; error: string | null }
   CompletedProcessDocuments: { attachments: readonly FileAttachment[]; error: string | null }
+  MeasuredPdf: PdfLength
   /** The composer is on the page, perhaps again: what it was reading when it left is read anew. */
   Appeared: {}
   ClickedIngestUrl: { url: string }

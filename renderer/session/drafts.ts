@@ -31,6 +31,10 @@ export const draftOf = ({ prompt, chips, attachments, fileAttachments }: Draft):
   fileAttachments,
 })
 
+/** The model that a prompt names. It answers this one, whatever is chosen. */
+export const mentionedModel = (chips: readonly ContextChip[]): string | undefined =>
+  chips.find(({ kind, refId }) => kind === 'model' && refId)?.refId
+
 export const isEmptyDraft = ({ prompt, chips, attachments, fileAttachments }: Draft): boolean =>
   prompt.trim() === '' && chips.length + attachments.length + fileAttachments.length === 0
 

@@ -1,3 +1,4 @@
+import { cloudProviderId } from './cloud-models.ts'
 import { toEngineModelRef } from './engine-model-ref.ts'
 import { isErgoLocalModelId, isErgoRemoteModelId, isQwen4ModelId } from './model-ids.ts'
 
@@ -49,6 +50,9 @@ export function isTextOnlyModelSelection(selection: Selection, options: { qwen4V
   }
   return isLocalModelSelection(selection) || isErgoLocalModelSelection(selection) || isErgoModelSelection(selection)
 }
+
+/** Whether it reads PDFs itself. */
+export const readsPdfs = (selection: Selection) => providerOf(selection) === cloudProviderId
 
 /** Whether the program is still of use when the cloud can't be reached. */
 export function shouldEnterOfflineLocalOnlyMode(state: {

@@ -3,6 +3,10 @@ import { formatByteSize } from './format.ts'
 
 /** How many characters of documents one prompt may hold. */
 export const PROMPT_DOCUMENT_BUDGET_CHARS = 48_000
+/** So many PDFs of a prompt also go along whole, for models that read them. */
+export const MOST_WHOLE_PDFS = 2
+/** A larger one doesn't. */
+export const LARGEST_WHOLE_PDF = 6 * 1024 * 1024
 const WEB_SOURCE_CHARS = 12_000
 const TITLE_CHARS = 300
 const ADDRESS_CHARS = 2000
@@ -112,11 +116,15 @@ export const recallHeading = '# Relevant Project Knowledge & Predecessor Handoff
 export const noteForModel = (text: string): string =>
   `<system-reminder>\n${text.replaceAll('</system-reminder', '<\\/system-reminder')}\n</system-reminder>`
 
-const notesAbove = /^(?:<(system-reminder|delegation_hint)>[\s\S]*?<\/\1>\s*)+/
+const noteAbove = /<(system-reminder|delegation_hint)>[\s\S]*?<\/\1>\s*/gy
+
+/** What the program tells the model above a prompt, one by one. */
+export const notesAbove = (prompt: string): readonly string[] =>
+  [...prompt.matchAll(noteAbove)].map(([note]) => note.trimEnd())
 
 /** The prompt as the person has sent it. */
 export const withoutRecall = (prompt: string): string =>
-  prompt.replace(notesAbove, '').split(`\n\n${recallHeading}`, 1)[0]!
+  prompt.replace(noteAbove, '').split(`\n\n${recallHeading}`, 1)[0]!
 
 /** What the person has typed of a prompt: documents and references stand below it. */
 export const typedPrompt = (prompt: string): string =>

@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { inspectPdfBuffer } from '../../tools/pdf/inspect-pdf-buffer.ts'
 import { pdf } from '../../tools/pdf/pdf.fixture.ts'
+import { AttachedPdfs } from './attached-pdfs.ts'
 import { readDocuments } from './read-documents.ts'
 import { readPrompt } from './read-prompt.ts'
 
@@ -20,7 +21,7 @@ async function along(files: Readonly<Record<string, Buffer>>, photos = 0) {
   }))
   const attachments = Array.from({ length: photos }, () => photo)
   const prompt = readPrompt({ id: '', method: 'submit', attachments, fileAttachments }, 'any/model')!
-  const read = await readDocuments(prompt, inspectPdfBuffer)
+  const read = await readDocuments(prompt, new AttachedPdfs(inspectPdfBuffer))
   return read.attachments.map(({ name, inText }) => [name, inText])
 }
 

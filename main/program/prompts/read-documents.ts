@@ -2,46 +2,32 @@ import path from 'node:path'
 import type { FileAttachment } from '#shared/contracts/composer-payload.ts'
 import { messageOf } from '#shared/text/message-of.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
-import { composePromptFromChips } from '#shared/text/prompt-context.ts'
+import { composePromptFromChips, LARGEST_WHOLE_PDF, MOST_WHOLE_PDFS } from '#shared/text/prompt-context.ts'
 import { mostFiles } from '../../engine/turns/attachments.ts'
 import type { PromptAttachment } from '../../engine/turns/prompt.ts'
 import { picturePdf } from '../../tools/pdf/picture-pdf.ts'
+import type { AttachedPdfs } from './attached-pdfs.ts'
 import type { Prompt } from './read-prompt.ts'
 
-/** What can be read of a PDF without looking at it. */
-export interface PdfText {
-  readonly text: string
-  /** There was more. */
-  readonly truncated: boolean
-  readonly pageCount: number
-  readonly likelyVisualOrScanned: boolean
-}
-
-/** Fails for what is no PDF, and for an encrypted one. */
-export type ReadPdf = (pdf: Uint8Array, limits: { maxPages: number; maxChars: number }) => Promise<PdfText>
-
-const mostWholePdfs = 2
-const largestWholePdf = 6 * 1024 * 1024
 /** Of a scan that goes along as pictures. */
 const mostPages = 4
-const readPart = { maxPages: 50, maxChars: 60_000 }
 
 /** The prompt with the texts of its documents, and what goes along to be looked at: images, scans and small PDFs. */
 export async function readDocuments(
   { files, images, text }: Prompt,
-  readPdf: ReadPdf,
+  pdfs: AttachedPdfs,
 ): Promise<{ text: string; attachments: readonly PromptAttachment[] }> {
   const documents: FileAttachment[] = []
   const attachments = [...images]
   let wholePdfs = 0
   for (const file of files) {
     const pdf = file.category === 'pdf' ? file.dataBase64 : undefined
-    const document = file.extractedText === undefined && pdf ? await readText(file, pdf, readPdf) : file
+    const document = file.extractedText === undefined && pdf ? await readText(file, pdf, pdfs) : file
     if (document.extractedText !== undefined) documents.push(document)
     if (!pdf) continue
     const pictures = await picturesOf(document, pdf, mostFiles - attachments.length)
     if (pictures.length > 0) attachments.push(...pictures)
-    else if (wholePdfs < mostWholePdfs && attachments.length < mostFiles && bytesOf(pdf) <= largestWholePdf) {
+    else if (wholePdfs < MOST_WHOLE_PDFS && attachments.length < mostFiles && bytesOf(pdf) <= LARGEST_WHOLE_PDF) {
       wholePdfs++
       const { mimeType, name } = file
       attachments.push({ name, mimeType, data: pdf, inText: !document.likelyVisualOrScanned })
@@ -76,11 +62,11 @@ async function picturesOf(
 const bytesOf = (base64: string) => Buffer.byteLength(base64, 'base64')
 
 /** In place of a text that can't be read stands the reason, so that the person hears it from the agent. */
-async function readText(file: FileAttachment, base64: string, readPdf: ReadPdf): Promise<FileAttachment> {
+async function readText(file: FileAttachment, base64: string, pdfs: AttachedPdfs): Promise<FileAttachment> {
   const bytes = Buffer.from(base64, 'base64')
   const document = { ...file, sizeBytes: file.sizeBytes || bytes.length }
   try {
-    const { text, ...facts } = await readPdf(bytes, readPart)
+    const { text, ...facts } = await pdfs.read(bytes)
     return { ...document, ...facts, extractedText: text }
   } catch (error) {
     logNonFatalError('desktop/ipc-router', error, 'inspect-pdf-attachment')

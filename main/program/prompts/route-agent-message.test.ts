@@ -74,6 +74,21 @@ test('Stop also stops a prompt that the engine does not have yet, which stays in
   ])
 })
 
+test('what is stored only after Stop has ended the turn begins nothing, and ends by itself', async () => {
+  const { model, page, runtime, say } = await startTestRuntime({ answers: [[{ until: new Promise(() => {}) }]] })
+  say({ method: 'submit', conversationId: 'c1', turnId: 't1', text: 'Plant a tree.' })
+  await model.request(1)
+  const storing = Promise.withResolvers<void>()
+  Object.assign(runtime, { folderHearing: () => storing.promise })
+  say({ method: 'steer', id: 'b', conversationId: 'c1', turnId: 't2', text: 'Read this.' })
+  say({ method: 'interrupt', conversationId: 'c1' })
+  await page.hears({ kind: 'ended', ending: 'interrupted' })
+  storing.resolve()
+  await page.hears({ kind: 'ended', ending: 'interrupted', turnId: 't2' })
+  expect(page.told).toContainEqual({ id: 'b', accepted: true })
+  expect(runtime.chatStates.current).toEqual({})
+})
+
 test('a prompt that waits stands in its chat, which is on the list and can be stopped', async () => {
   const reading = Promise.withResolvers<typeof planText>()
   const loading = Promise.withResolvers<void>()
@@ -140,6 +155,17 @@ test('a typed "no" refuses what the agent wants to do, and reaches it with the r
   await isAsked(2)
   say({ method: 'steer', conversationId: 'c1', text: 'no!' })
   await page.hears({ kind: 'ended', ending: 'finished' })
+})
+
+test('the page hears how much there is to read in a PDF, which is read once', async () => {
+  const readPdf = vi.fn(async () => planText)
+  const { page, runtime, say } = await startTestRuntime({ answers: [['I see.']], readPdf })
+  const { ideMeasurePdf } = runtime.features.invokes
+  const told = await ideMeasurePdf!({ dataBase64: pdf.dataBase64 })
+  expect(told).toEqual({ ok: true, pageCount: 1, extractedChars: planText.text.length, truncated: false })
+  say({ method: 'submit', conversationId: 'c1', fileAttachments: [pdf] })
+  await page.hears({ kind: 'ended', ending: 'finished' })
+  expect(readPdf).toHaveBeenCalledTimes(1)
 })
 
 test('a text that comes with a document is no command, and whoever follows the chat sees both', async () => {

@@ -6,6 +6,7 @@ import { runInThread } from '../../base/thread.ts'
 import { extractPdfWithPoppler } from './extract-pdf-with-poppler.ts'
 import { formatPdfPages, imagesOf, isLikelyVisualOrScanned, type PdfDocument, type PdfWish } from './pdf-document.ts'
 import type { PdfToolLimits } from './run-pdf-tool.ts'
+import { withoutRadicals } from './without-radicals.ts'
 
 export class PdfReadError extends Data.TaggedError('PdfReadError')<{
   readonly code: 'not_found' | 'invalid_pdf' | 'oversized' | 'encrypted' | 'extraction_failed'
@@ -109,7 +110,8 @@ async function readDocument(
   let reason = ''
   for (const engine of fitting) {
     try {
-      const document = await engines[engine](pdf, wish, limits)
+      const read = await engines[engine](pdf, wish, limits)
+      const document = { ...read, pages: read.pages.map((page) => ({ ...page, text: withoutRadicals(page.text) })) }
       return {
         ...document,
         engine,

@@ -25,7 +25,8 @@ async function readFile(file: string, { maxPages, pages }: PdfWish, limits: PdfT
   const read: PdfPage[] = []
   for (const { first, last } of runsOf(parsePdfPageRange(pages, pageCount, maxPages))) {
     const options = ['-layout', '-enc', 'UTF-8', '-f', String(first), '-l', String(last)]
-    const texts = (await runPdfTool('pdftotext', [...options, file, '-'], limits)).replace(/\r\n?/g, '\n').split('\f')
+    const output = await runPdfTool('pdftotext', [...options, file, '-'], limits)
+    const texts = output.replace(directionSigns, '').replace(/\r\n?/g, '\n').split('\f')
     for (let page = first; page <= last; page++) {
       read.push({ page, text: texts[page - first]?.trim() ?? '', imageCount: 0 })
     }
@@ -33,6 +34,9 @@ async function readFile(file: string, { maxPages, pages }: PdfWish, limits: PdfT
   const { author, creator, producer, subject, title } = info
   return { pageCount, pages: read, metadata: { title, author, subject, creator, producer } }
 }
+
+/** Around Hebrew and Arabic. Nobody would find a text that has them between its words. */
+const directionSigns = /[\u202a-\u202e]/g
 
 /** Each line has a name and a value. */
 function parsePdfinfoOutput(output: string): Record<string, string | undefined> {

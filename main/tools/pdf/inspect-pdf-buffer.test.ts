@@ -26,6 +26,25 @@ test('text stands in lines, columns and paragraphs as on its page', async () => 
   expect(await inspectPdfBuffer(pdf([prices]), limits)).toMatchObject({ text: pricesText, pageCount: 1 })
 })
 
+test('what was filled in stands beside its label', async () => {
+  const label = (text: string, y: number) => `1 0 0 1 72 ${y} Tm (${text}) Tj`
+  const labels = ['Name', 'Code', 'Land', 'Paid', 'Left', 'Note'].map((text, index) => label(text, 700 - 20 * index))
+  const field = (y: number, entries: string) => `<< /Subtype /Widget /Rect [150 ${y - 4} 350 ${y + 12}] ${entries} >>`
+  const more = [
+    field(700, '/FT /Tx /V (Ada)'),
+    field(680, '/FT /Tx /V (secret) /Ff 8192'),
+    field(660, '/FT /Ch /V (gb) /Opt [[(gb) (Britain)]]'),
+    field(640, '/FT /Btn /AS /On /V /On /AP << /N << /On 4 0 R >> >>'),
+    field(620, '/FT /Btn /AS /Off /V /Off /AP << /N << /On 4 0 R >> >>'),
+    field(600, '/FT /Tx /V (hidden) /F 2'),
+    '<< /Subtype /FreeText /Rect [300 560 400 580] /Contents (Thanks!) >>',
+    '<< /Subtype /Widget /Rect 5 /FT /Tx /V 5 >>',
+  ]
+  const page = `/Annots [${more.map((_, index) => `${7 + index} 0 R`).join(' ')}]`
+  const { text } = await inspectPdfBuffer(pdf([`BT /F1 12 Tf ${labels.join(' ')} ET`], { page, more }), limits)
+  expect(text).toBe('Name  Ada\nCode\nLand  Britain\nPaid  [x]\nLeft\nNote\n\nThanks!')
+})
+
 test('a reader learns that there is more', async () => {
   const book = pdf([prices, prices])
   const cut = await inspectPdfBuffer(book, { ...limits, maxChars: 20 })

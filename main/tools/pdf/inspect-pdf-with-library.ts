@@ -3,6 +3,7 @@ import path from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { PDFDocumentProxy } from 'pdfjs-dist/legacy/build/pdf.mjs'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
+import { readFilledIn } from './filled-in.ts'
 import { joinPdfTextItems } from './join-pdf-text-items.ts'
 import { parsePdfPageRange } from './page-range.ts'
 import {
@@ -70,8 +71,12 @@ export async function inspectPdfWithLibrary(
 async function readPage(file: PDFDocumentProxy, number: number): Promise<string> {
   const page = await file.getPage(number)
   const { items } = await page.getTextContent()
+  const filledIn = await readFilledIn(page)
   page.cleanup()
-  return joinPdfTextItems(items.filter((item) => 'str' in item))
+  return joinPdfTextItems(
+    items.filter((item) => 'str' in item),
+    filledIn,
+  )
 }
 
 async function readMetadata(file: PDFDocumentProxy): Promise<PdfMetadata> {

@@ -46,7 +46,7 @@ function fileBlocks(prompt: string, files: readonly FileAttachment[]): readonly 
     budget -= shown.length
     if (prompt.includes(block.slice(0, PROBE_CHARS))) return ''
     if (text && !shown) return `${block}\n${OMITTED_DOCUMENT}`
-    return shown !== text || file.truncated ? `${block}\n${TRUNCATED_DOCUMENT}` : block
+    return text && (shown !== text || file.truncated) ? `${block}\n${TRUNCATED_DOCUMENT}` : block
   })
 }
 

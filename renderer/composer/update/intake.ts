@@ -94,6 +94,10 @@ export const intakeHandlers: ComposerHandlers<IntakeMessages> = {
       attachmentError: error === null ? model.attachmentError : refusal + error,
     })
   },
+  MeasuredPdf: (model, length) =>
+    set(model, {
+      fileAttachments: model.fileAttachments.map((file) => (file.id === length.id ? { ...file, ...length } : file)),
+    }),
 
   ClickedIngestUrl: (model, { url }, props) =>
     model.ingestingUrl === url

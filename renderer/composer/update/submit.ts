@@ -1,6 +1,6 @@
 import { set } from '#platform/page/index.ts'
 import type { FollowUpDelivery, QueuedTurn } from '#shared/contracts/composer-payload.ts'
-import { type Draft, draftOf, isEmptyDraft, joinDrafts } from '../../session/drafts.ts'
+import { type Draft, draftOf, isEmptyDraft, joinDrafts, mentionedModel } from '../../session/drafts.ts'
 import { FocusEditor } from '../editor/focus-editor.ts'
 import {
   type ComposerHandlers,
@@ -58,14 +58,13 @@ function submit(model: ComposerModel, otherWay: boolean, props: ComposerProps): 
 
 /** A prompt that is sent while a turn runs says what is to happen with it. */
 function submitted({ prompt, chips, attachments, fileAttachments }: Draft, otherWay: boolean, props: ComposerProps) {
-  const mentioned = chips.find(({ kind, refId }) => kind === 'model' && refId)
   return Event.Submitted({
     prompt: prompt.trim(),
     attachments,
     ...(fileAttachments.length > 0 && { fileAttachments }),
     ...(chips.length > 0 && { chips }),
     ...(props.running && { action: deliveryOf(otherWay, props) }),
-    ...modelOfPrompt(props, mentioned?.refId),
+    ...modelOfPrompt(props, mentionedModel(chips)),
   })
 }
 

@@ -1,12 +1,14 @@
 import type { FileAttachment } from '#shared/contracts/composer-payload.ts'
-import { PROMPT_DOCUMENT_BUDGET_CHARS } from '#shared/text/prompt-context.ts'
+import { readsPdfs } from '#shared/models/model-selection.ts'
+import { LARGEST_WHOLE_PDF, MOST_WHOLE_PDFS, PROMPT_DOCUMENT_BUDGET_CHARS } from '#shared/text/prompt-context.ts'
 import { previewDataUrl } from '../../base/images.ts'
+import { mentionedModel } from '../../session/drafts.ts'
 import { Icon } from '../../ui/icons/icon.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
 import { LoadingRing } from '../../ui/primitives/status-ring.tsx'
 import { firstHttpsUrl } from '../intake/web-reader.ts'
 import { Msg } from '../model.ts'
-import { ContextChipView, FileAttachmentChipView, RemoveButton } from './chips.tsx'
+import { ContextChipView, FileAttachmentChipView, type PartRead, RemoveButton } from './chips.tsx'
 import type { ComposerParts } from './parts.ts'
 import { showsVoiceBar, VoiceBar } from './voice.tsx'
 
@@ -15,7 +17,7 @@ export const ComposerAboveArea = ({ model, props, send }: ComposerParts) => (
   <div class="vx-composer-above">
     {model.editing && <EditingBanner send={send} />}
     {showsVoiceBar(props) && <VoiceBar props={props} send={send} />}
-    <Chips model={model} send={send} />
+    <Chips model={model} props={props} send={send} />
     {model.pasteNotice && (
       <div class="vx-composer-row" role="status" data-testid="composer-paste-notice">
         <span>{model.pasteNotice}</span>
@@ -47,10 +49,11 @@ const EditingBanner = ({ send }: Pick<Parts, 'send'>) => (
   </div>
 )
 
-const Chips = ({ model, send }: Parts) => {
+const Chips = ({ model, props, send }: ComposerParts) => {
   const { chips, fileAttachments, documentsInWork } = model
   if (chips.length + fileAttachments.length + documentsInWork.length === 0) return null
-  const shares = sharesRead(fileAttachments)
+  const mentioned = mentionedModel(chips)
+  const partsRead = findPartsRead(fileAttachments, mentioned ? readsPdfs(mentioned) : props.readsPdfs)
   return (
     <div class="vx-composer-chips" data-testid="vx-composer-context-chips">
       {chips.map((chip) => (
@@ -60,7 +63,7 @@ const Chips = ({ model, send }: Parts) => {
         <FileAttachmentChipView
           key={file.id}
           file={file}
-          shareRead={shares[index]!}
+          partRead={partsRead[index]!}
           onRemove={() => send(Msg.RemovedFileAttachment({ id: file.id }))}
         />
       ))}
@@ -74,13 +77,24 @@ const Chips = ({ model, send }: Parts) => {
   )
 }
 
-/** How much of each document the model will read, from 0 to 1: they share one budget, first come, first served. */
-function sharesRead(files: readonly FileAttachment[]): readonly number[] {
-  let budget = PROMPT_DOCUMENT_BUDGET_CHARS
-  return files.map(({ extractedText = '' }) => {
-    const read = Math.min(budget, extractedText.length)
-    budget -= read
-    return extractedText ? read / extractedText.length : 1
+/**
+ * What the model will read of each document. Those that the page has read share one budget, and the PDFs, which the host
+ * reads, another: first come, first served. Whoever reads PDFs itself gets the first ones whole, beside their texts.
+ */
+export function findPartsRead(files: readonly FileAttachment[], readsPdfs = false): readonly PartRead[] {
+  const left = { page: PROMPT_DOCUMENT_BUDGET_CHARS, host: PROMPT_DOCUMENT_BUDGET_CHARS }
+  let whole = readsPdfs ? MOST_WHOLE_PDFS : 0
+  return files.map(({ error, extractedText, extractedChars = 0, sizeBytes, truncated }) => {
+    const reader = extractedText === undefined ? 'host' : 'page'
+    const length = extractedText?.trim().length ?? extractedChars
+    const read = Math.min(left[reader], length)
+    left[reader] -= read
+    if (reader === 'host' && sizeBytes <= LARGEST_WHOLE_PDF && whole > 0) {
+      whole--
+      return error ? 'nothing' : 'all'
+    }
+    if (error || (read === 0 && length > 0)) return 'nothing'
+    return read < length || truncated ? 'beginning' : 'all'
   })
 }
 

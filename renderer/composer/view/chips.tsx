@@ -64,25 +64,33 @@ const chipKindIcon: Readonly<Record<ContextChipKind, IconName>> = {
   'preview-annotation': 'pencil',
 }
 
+/** Of a document, by the model. */
+export type PartRead = 'all' | 'beginning' | 'nothing'
+const readInPart: Readonly<Record<PartRead, string>> = {
+  all: '',
+  beginning: 'only its beginning is read',
+  nothing: "won't be read",
+}
+
 interface FileAttachmentChipProps {
   readonly file: FileAttachment
-  /** How much of it the model will read, from 0 to 1. */
-  readonly shareRead: number
+  readonly partRead: PartRead
   readonly onRemove: () => void
 }
 
 /** A document that goes with the prompt. */
-export const FileAttachmentChipView = ({ file, shareRead, onRemove }: FileAttachmentChipProps) => {
+export const FileAttachmentChipView = ({ file, partRead, onRemove }: FileAttachmentChipProps) => {
   const { name, mimeType, sizeBytes, category, status, pageCount = 0 } = file
   const size = formatByteSize(sizeBytes)
   const pages = pageCount > 0 && `${pageCount} ${pageCount === 1 ? 'page' : 'pages'}`
-  const cut = shareRead === 0 ? "won't be read" : (shareRead < 1 || file.truncated) && 'only its beginning is read'
+  const cut = readInPart[partRead]
   const ready = [pages, size, cut].filter(Boolean).join(' · ')
+  const reason = file.error || (cut && LONG_DOCUMENTS)
   const state = { uploading: 'Extracting…', error: file.error || 'Failed', ready }
   return (
     <span
       class="vx-chip"
-      title={`${name} (${mimeType}, ${size}${pages ? `, ${pages}` : ''})${cut ? `\n${LONG_DOCUMENTS}` : ''}`}
+      title={`${name} (${mimeType}, ${size}${pages ? `, ${pages}` : ''})${reason ? `\n${reason}` : ''}`}
       data-testid="composer-file-attachment"
       data-chip-kind="attachment"
       data-file-category={category}

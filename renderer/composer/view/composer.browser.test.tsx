@@ -1,6 +1,8 @@
-import { describe, expect, test, vi } from 'vitest'
+import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { play, Stage, show } from '#platform/page/stage.fixture.tsx'
+import type { JsonRecord } from '#shared/json/fields.ts'
+import { hostGlobals } from '../../host-bridge/host-globals.ts'
 import { prefillComposer, returnSubmittedDraft } from '../../session/composer-bridge.ts'
 import { commit, compose, pressForMethod } from '../input-method.fixture.ts'
 import { VXComposer } from './composer.tsx'
@@ -111,6 +113,29 @@ test('what is written is there again after the settings, for the same person', a
     send(play(scene ?? ''))
     await expect.poll(text).toBe(expected)
   }
+})
+
+test('the chip of a PDF tells what is read of it, and sending waits for no answer', async () => {
+  const answers: Array<(answer: { ok: boolean } & JsonRecord) => void> = []
+  hostGlobals.__vxIdeBridge = { platform: 'desktop', invokeIde: () => new Promise((answer) => answers.push(answer)) }
+  onTestFinished(() => {
+    hostGlobals.__vxIdeBridge = undefined
+  })
+  const onSubmitted = vi.fn()
+  show(VXComposer, { editorEngine: 'textarea', autoFocus: true, onSubmitted })
+  await expect.element(field()).toHaveFocus()
+  const chip = (name: string) => page.getByTestId('composer-file-attachment').filter({ hasText: name })
+  for (const name of ['locked.pdf', 'long.pdf', 'silent.pdf']) {
+    paste({ file: new File(['%PDF'], name) })
+    await expect.element(chip(name)).toHaveTextContent(`${name}4 B`)
+  }
+  answers[0]?.({ ok: false, error: 'It has a password.', errorTag: 'DesktopIpcError' })
+  await expect.element(chip('locked.pdf')).toHaveTextContent("locked.pdf4 B · won't be read")
+  await expect.poll(() => answers.length).toBe(2)
+  answers[1]?.({ ok: true, pageCount: 80, extractedChars: 60_000, truncated: true })
+  await expect.element(chip('long.pdf')).toHaveTextContent('long.pdf80 pages · 4 B · only its beginning is read')
+  await userEvent.keyboard('{Enter}')
+  expect(onSubmitted.mock.lastCall?.[0].fileAttachments).toMatchObject([{}, { pageCount: 80 }, { name: 'silent.pdf' }])
 })
 
 test('what was typed while the page was loading is in the prompt before the next key', () => {

@@ -1,6 +1,7 @@
 import { component, mergeHandlers, once, Port, port, set } from '#platform/page/index.ts'
 import { citations } from '../citations/citation-channel.ts'
 import { HandedOver } from '../handed-over.ts'
+import { findUnmeasured, pdfLength } from '../intake/pdf-length.ts'
 import {
   type ComposerModel,
   type ComposerMsg,
@@ -34,6 +35,7 @@ export const VXComposer = component<ComposerShape>('VXComposer', {
   update: tellDraft(mergeHandlers(chatHandlers, fieldHandlers, submitHandlers, suggestionHandlers, intakeHandlers)),
   subscriptions: (model, props) => [
     citations().as(Msg.ReceivedCitation),
+    measuredPdf(model),
     hasAwaitedHistory(model, props) &&
       once(`vx-composer/GoOnBack:${props.earlierHistory}`, Msg.SteppedHistory({ direction: 'backward' })),
   ],
@@ -45,6 +47,11 @@ export const VXComposer = component<ComposerShape>('VXComposer', {
     </Port>
   ),
 })
+
+function measuredPdf({ fileAttachments }: ComposerModel) {
+  const file = findUnmeasured(fileAttachments)
+  return file && pdfLength(file).as(Msg.MeasuredPdf)
+}
 
 /** They may hold no prompt; then the next ones are asked for. */
 const hasAwaitedHistory = ({ awaitedHistory, chat }: ComposerModel, { chatGen, earlierHistory = '' }: ComposerProps) =>

@@ -2,6 +2,7 @@ import type { AccountCalls } from './account.ts'
 import type { AgentWorkCalls } from './agent-work.ts'
 import type { AntigravityDelegateCalls } from './antigravity-delegate.ts'
 import type { ArtifactCalls } from './artifacts.ts'
+import type { AttachmentCalls } from './attachments.ts'
 import type { ClaudeDelegateCalls } from './claude-delegate.ts'
 import type { ConnectedServerCalls } from './connected-servers.ts'
 import type { ConversationCalls } from './conversations.ts'
@@ -34,6 +35,7 @@ export interface AllCalls
     AgentWorkCalls,
     AntigravityDelegateCalls,
     ArtifactCalls,
+    AttachmentCalls,
     ClaudeDelegateCalls,
     ConnectedServerCalls,
     ConversationCalls,
