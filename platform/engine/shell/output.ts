@@ -21,19 +21,20 @@ export async function readPart(file: string, from: number, limit: number) {
     const start = from < 0 ? Math.max(0, size + from) : Math.min(from, size)
     const length = Math.max(0, Math.min(limit, size - start))
     const { buffer, bytesRead } = await handle.read(Buffer.alloc(length), 0, length, start)
-    return { output: textOf(buffer.subarray(0, bytesRead)), size, truncated: start + bytesRead < size }
+    return { output: textOf(buffer.subarray(0, bytesRead), start > 0), size, truncated: start + bytesRead < size }
   } finally {
     await handle.close()
   }
 }
 
-/** Commands also print lines of old files. */
-function textOf(bytes: Buffer): string {
+/** Commands also print lines of old files. Where the beginning is cut off, half a sign may stand there. */
+function textOf(bytes: Buffer, isCut: boolean): string {
   if (isUtf8(bytes)) return bytes.toString()
   const lines = bytes.toString('latin1').split('\n')
   const isOld = (line: string) => !isUtf8(Buffer.from(line, 'latin1'))
   const today = new TextDecoder()
-  const old = new TextDecoder(encodingOf(Buffer.from(lines.filter(isOld).join('\n'), 'latin1')))
+  const oldLines = lines.filter((line, index) => isOld(line) && !(isCut && index === 0 && lines.length > 1))
+  const old = new TextDecoder(encodingOf(Buffer.from(oldLines.join('\n'), 'latin1')))
   const read = (line: string) => (isOld(line) ? old : today).decode(Buffer.from(line, 'latin1'))
   return lines.map(read).join('\n')
 }

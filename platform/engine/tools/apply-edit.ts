@@ -54,8 +54,8 @@ function spellingsOf(wanted: string, text: string): readonly string[] {
   return [...found].filter((spelling) => plain(spelling) !== spelling)
 }
 
-/** Each character stays one. */
-const plain = (text: string) =>
+/** A text with the signs of a keyboard in place of those that look like them. Each character stays one. */
+export const plain = (text: string) =>
   text
     .replace(/[\u00A0\u2007\u2009\u202F]/g, ' ')
     .replace(/[“”„‟«»]/g, '"')

@@ -194,6 +194,18 @@ test('a file that a Mac has named stays one file', async () => {
   expect(asked[0]).toMatchObject({ action: 'external_directory' })
 })
 
+test('a name is found by what it looks like, unless two do', async () => {
+  const shot = 'Screenshot 9.41.07\u202FPM.txt'
+  await files({ [`project/${shot}`]: 'a', 'project/it’s.txt': 'b', 'project/it‘s.txt': 'c' })
+  expect(await call('read', { path: shot.replace('\u202F', ' ') })).toBe('1| a')
+  await call('write', { path: shot.replace('\u202F', ' '), content: 'new' })
+  await call('write', { path: "it's.txt", content: 'd' })
+  expect((await readdir(folder)).filter((name) => name !== '.gitignore').toSorted()).toEqual(
+    [shot, "it's.txt", 'it‘s.txt', 'it’s.txt'].toSorted(),
+  )
+  expect(await text(shot)).toBe('new')
+})
+
 test('write and edit keep the mode, the line ends and everything else', async () => {
   expect(await call('write', { path: 'new/run.sh', content: 'é' })).toBe('Wrote 2 bytes to new/run.sh.')
   await files({ 'project/run.sh': '\uFEFFecho 1\r\necho 2\r\necho 1\r\n' })

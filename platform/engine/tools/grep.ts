@@ -74,8 +74,8 @@ function inEverySpelling(pattern: string): string {
   return pattern.replace(/[^\0-\x7F]/gu, (letter, index: number) => {
     const hasNeighbour =
       /[\p{L}\d ]$/u.test(pattern.slice(0, index)) || /^[\p{L}\d ]/u.test(pattern.slice(index + letter.length))
-    // Bytes below C0 also stand within letters of today, so alone they would find those.
-    const codes = oldCodesOf(letter).filter((code) => hasNeighbour || code >= '\xC0')
+    // Bytes from 80 to BF also stand within letters of today, so alone they would find those.
+    const codes = oldCodesOf(letter).filter((code) => hasNeighbour || !/[\x80-\xBF]/.test(code))
     const bytes = codes.map((code) => `(?-u:${Buffer.from(code, 'latin1').toString('hex').replace(/../g, '\\x$&')})`)
     return `(?:${[...new Set([letter, letter.normalize('NFD'), ...bytes])].join('|')})`
   })

@@ -1,9 +1,10 @@
 import { readdir, realpath } from 'node:fs/promises'
 import { basename, dirname, join, sep } from 'node:path'
+import { plain } from './apply-edit.ts'
 
 /**
  * Where an absolute path really leads, behind all symbolic links. One that doesn't exist yet leads to where its folder
- * leads. A Mac writes "ä" as two characters: what looks the same is the same file.
+ * leads. A Mac writes "ä" as two characters, and a narrow blank before "PM": what looks the same is the same file.
  */
 export async function resolveLinks(path: string): Promise<string> {
   const parent = dirname(path)
@@ -16,11 +17,22 @@ export async function resolveLinks(path: string): Promise<string> {
   })
 }
 
+/** Letters that may be written in two ways, and signs of which a keyboard has only the plain one. */
+const hasOtherSpelling = /[ "'-]|[^\0-\x7F]/
+
+/** The only entry that looks like the name, if there is none of that very name. */
 async function entryLike(name: string, folder: string): Promise<string> {
-  const look = name.normalize('NFC')
-  if (look === name.normalize('NFD')) return name
+  if (!hasOtherSpelling.test(name)) return name
   const entries = await readdir(folder).catch((): string[] => [])
-  return entries.includes(name) ? name : (entries.find((entry) => entry.normalize('NFC') === look) ?? name)
+  if (entries.includes(name)) return name
+  const composed = name.normalize('NFC')
+  const look = plain(composed)
+  const alike = entries
+    .map((entry) => ({ entry, composed: entry.normalize('NFC') }))
+    // Most others are told by their length alone.
+    .filter((other) => other.composed.length === look.length && plain(other.composed) === look)
+  const same = alike.find((other) => other.composed === composed) ?? (alike.length === 1 ? alike[0] : undefined)
+  return same?.entry ?? name
 }
 
 /** A path with `/` between its names, also on Windows. Whoever compares paths as text or searches in them needs it so. */

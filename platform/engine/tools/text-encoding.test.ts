@@ -27,9 +27,24 @@ test.each([
   ['windows-1250', 'Zażółć gęślą jaźń, KRÓL „Łucja”'],
   ['iso-8859-2', 'Zażółć gęślą jaźń'],
   ['windows-1251', 'Глава первая: он молчал'],
+  ['koi8-r', 'Глава первая: он молчал'],
+  ['windows-1253', 'Όνομα;Τηλέφωνο'],
+  ['windows-1254', 'Adı;Doğum günü;Şehir'],
+  ['windows-1255', 'שם המוצר;כמות'],
+  ['windows-1256', 'اسم المنتج;الكمية'],
+  ['windows-874', 'ชื่อสินค้า,จำนวน'],
   ['shift_jis', '商品名,数量\r\nテスト用,12\r\n食べるのは①です。'],
+  ['euc-jp', 'この商品の数量を確認します。'],
+  ['gbk', '产品名称,数量\n'],
+  ['big5', '產品名稱,數量\n十月'],
+  ['euc-kr', '제품명,수량\n'],
+  ['windows-1252', 'Nom;Téléphone'],
   ['windows-1252', 'It’s 3 m³ – ¿qué pasó? Müller muß“ créée'],
-] as const)('an old file in %s is told by what its words look like', (encoding, text) => {
+  ['windows-1252', 'La città è più bella; -5 °C'],
+  ['windows-1252', '// Größe in µm'],
+  ['windows-1252', 'Non può: «%s» o «%s» o «%s» o «%s»'],
+  ['windows-1257', 'Įmonė;Žmonių skaičius'],
+] as const)('an old file in %s is told by what its words look like: %s', (encoding, text) => {
   const bytes = encode(text, encoding)
   expect([encodingOf(bytes), decode(bytes)]).toEqual([encoding, text])
 })

@@ -1,5 +1,5 @@
 import { isAscii, isUtf8 } from 'node:buffer'
-import { guessEncoding, type OldEncoding, oldEncodings, type TextEncoding } from './guess-encoding.ts'
+import { guessEncoding, hasPairs, type OldEncoding, oldEncodings, type TextEncoding } from './guess-encoding.ts'
 
 /** From so much of a file its encoding is told. The first letter beyond ASCII may come late. */
 export const examinedBytes = 10 * 1024 * 1024
@@ -53,9 +53,8 @@ const inRichText = (text: string) =>
   text.replace(/[^\0-\x7F]/g, (unit) => `{\\uc0\\u${new Int16Array([unit.charCodeAt(0)])[0]}}`)
 
 function encodeOld(text: string, encoding: OldEncoding): Uint8Array {
-  const codes = codesOf(encoding)
   const bytes = text.replace(/[^\0-\x7F]/gu, (character) => {
-    const code = codes.get(character)
+    const code = codeOf(character, encoding)
     if (code) return code
     // Few letters tell old encodings apart, and who converts from a wrong one spoils the text.
     throw new Error(
@@ -65,29 +64,59 @@ function encodeOld(text: string, encoding: OldEncoding): Uint8Array {
   return Buffer.from(bytes, 'latin1')
 }
 
+const firstEasternSign = '\u2E80'
+
 /** How old files may hold a character beyond ASCII: one or two bytes, as "latin1". */
 export const oldCodesOf = (character: string): readonly string[] =>
-  oldEncodings.flatMap((encoding) => codesOf(encoding).get(character) ?? [])
+  oldEncodings
+    .filter((encoding) => hasPairs(encoding) === character >= firstEasternSign)
+    .flatMap((encoding) => codeOf(character, encoding) ?? [])
 
-const knownCodes = new Map<OldEncoding, ReadonlyMap<string, string>>()
+function codeOf(character: string, encoding: OldEncoding): string | undefined {
+  const place = placesIn(encoding)[character.codePointAt(0)!]
+  return place ? codeAt(place, encoding) : undefined
+}
 
-/** Nothing in Node writes old encodings. So what it reads for each code is turned round. */
-function codesOf(encoding: OldEncoding): ReadonlyMap<string, string> {
-  const known = knownCodes.get(encoding)
+const knownPlaces = new Map<OldEncoding, Uint16Array>()
+/** Behind the last character that an old encoding has. */
+const charactersEnd = 0x30000
+
+/** Nothing in Node writes old encodings. So what it reads for each code is turned round: by character, the place of its code. */
+function placesIn(encoding: OldEncoding): Uint16Array {
+  const known = knownPlaces.get(encoding)
   if (known) return known
-  const codes = encoding === 'shift_jis' ? [...high, ...pairs] : high
-  const characters = new TextDecoder(encoding).decode(Buffer.from(codes.join('\n'), 'latin1')).split('\n')
-  // Some characters have several codes, of which programs write the first.
-  const found = new Map(characters.map((character, index) => [character, codes[index]!] as const).reverse())
-  found.delete('\uFFFD')
-  knownCodes.set(encoding, found)
-  return found
+  const codes = high.map((first) => first + secondsIn(encoding).join(`\n${first}`)).join('\n')
+  const read = new TextDecoder(encoding).decode(Buffer.from(`\n${codes}\n`, 'latin1'))
+  const places = new Uint16Array(charactersEnd)
+  for (let place = 1, start = 1; start < read.length; place++) {
+    const end = read.indexOf('\n', start)
+    const character = read.codePointAt(start)!
+    // A few codes stand for two characters.
+    const isOne = start + (character > 0xffff ? 2 : 1) === end
+    const former = places[character]
+    if (isOne && (!former || isAddedCode(codeAt(former, encoding), encoding))) places[character] = place
+    start = end + 1
+  }
+  places[0xfffd] = 0
+  knownPlaces.set(encoding, places)
+  return places
+}
+
+/** Some characters have several codes, of which programs write the first, unless it lies in a row that came later. */
+function isAddedCode(code: string, encoding: OldEncoding): boolean {
+  if (encoding === 'shift_jis') return /^[\xED\xEE]/.test(code)
+  return encoding === 'big5' && (code < '\xA1' || /^\xA2[\xCC\xCE]/.test(code))
 }
 
 const charactersFrom = (first: number, end: number) =>
   Array.from({ length: end - first }, (_, index) => String.fromCharCode(first + index))
 const high = charactersFrom(0x80, 0x100)
-/** But for two rows that repeat what stands at the end. */
-const pairs = high
-  .filter((first) => !'\xED\xEE'.includes(first))
-  .flatMap((first) => charactersFrom(0x40, 0x100).map((second) => first + second))
+/** What may follow a first byte: nothing or another one. */
+const seconds = ['', ...charactersFrom(0x40, 0x100)]
+const secondsIn = (encoding: OldEncoding) => (hasPairs(encoding) ? seconds : [''])
+
+/** The code at a place among all those beyond ASCII, counted from 1. */
+function codeAt(place: number, encoding: OldEncoding): string {
+  const { length } = secondsIn(encoding)
+  return high[Math.floor((place - 1) / length)]! + secondsIn(encoding)[(place - 1) % length]!
+}

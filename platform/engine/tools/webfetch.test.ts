@@ -18,6 +18,11 @@ const pages: Record<string, { type: string; body: string | Buffer }> = {
     ),
   },
   '/data.json': { type: 'application/json', body: '{"<b>": 1}' },
+  '/feed': {
+    type: 'text/xml',
+    body: Buffer.from('<?xml version="1.0" encoding="windows-1251"?><t>\xcd\xee\xe2\xee\xf1\xf2\xe8</t>', 'latin1'),
+  },
+  '/old.txt': { type: 'text/plain', body: Buffer.from('\xcd\xee\xe2\xee\xf1\xf2\xe8', 'latin1') },
   '/unclosed': { type: 'text/html', body: `<script>${'i<n;'.repeat(999)}</script>${'<span>x'.repeat(20_000)}` },
   '/huge': { type: 'text/html', body: '<p>One <b>more</b> <a href="/x">paragraph</a></p>'.repeat(20_000) },
   '/long': { type: 'text/plain', body: 'x'.repeat(3_000_000) },
@@ -65,6 +70,8 @@ f(
   1)
 \`\`\``)
   expect(await read(`${origin}/data.json`)).toBe('{"<b>": 1}')
+  expect(await read(`${origin}/feed`)).toContain('<t>Новости</t>')
+  expect(await read(`${origin}/old.txt`)).toBe('Новости')
   expect(await read(`${origin}/long`)).toHaveLength(100_000)
   expect(await read(`${origin}/unclosed`)).toMatch(/^( +x){20000}$/)
 })

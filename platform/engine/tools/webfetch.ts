@@ -4,6 +4,7 @@ import type { ToolContext, ToolDefinition } from '../contract/plugin.ts'
 import type { EngineParts } from '../parts.ts'
 import { readHtml } from './read-html.ts'
 import { refusal } from './refusal.ts'
+import { decodeToRead } from './text-encoding.ts'
 
 const timeLimitMs = 30_000
 /** In bytes; what follows would be cut from the text anyway. */
@@ -12,6 +13,8 @@ const largestPage = 1024 * 1024
 const longestText = 100_000
 const mostMoves = 10
 const movedStatuses = [301, 302, 303, 307, 308]
+/** How a page says in which encoding it is, and how a feed does. */
+const declaration = /(?:charset=|<\?xml[^>]*\sencoding=)["']?([\w-]+)/i
 const cutNote = '\n\n(The rest was left out.)'
 
 const isWebAddress = ({ protocol }: URL) => protocol === 'http:' || protocol === 'https:'
@@ -75,8 +78,8 @@ async function fetchText(url: URL, place: URL, signal: AbortSignal): Promise<str
   const type = response.headers.get('content-type') ?? ''
   const bytes = await firstBytes(response)
   if (bytes.includes(0)) throw refusal(`${url} is no text, but ${type || 'binary data'}.`)
-  const charset = /charset=["']?([\w-]+)/i.exec(type + bytes.toString('latin1', 0, 1024))?.[1]
-  const text = new TextDecoder(charset).decode(bytes)
+  const [, charset] = declaration.exec(type + bytes.toString('latin1', 0, 1024)) ?? []
+  const text = charset ? new TextDecoder(charset).decode(bytes) : decodeToRead(bytes)
   const shown = type.includes('html') ? await readHtml(text, response.url, signal) : text
   return shown || '(The page holds no text.)'
 }
