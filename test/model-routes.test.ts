@@ -19,14 +19,11 @@ interface Route {
   readonly model: string
   readonly address: string
   readonly key: string
-  /** What the person reads when the service is busy, breaks off its answer, or refuses the key. */
-  readonly busy: string
-  readonly cut: string
+  /** What the person reads when the service refuses the key. */
   readonly refused: string
 }
 
 const secondAnswer = 'Here I am.'
-const cutOff = 'Model stream ended without finish_reason.'
 const unknownKey = 'Nobody knows the key [REDACTED].'
 
 const routes: Readonly<Record<string, Route>> = {
@@ -34,51 +31,40 @@ const routes: Readonly<Record<string, Route>> = {
     model: 'google/gemini-4-carbon',
     address: 'https://vantrel.example',
     key: 'access-1',
-    busy: secondAnswer,
-    cut: secondAnswer,
     refused: secondAnswer,
   },
   Fireworks: {
     model: FIREWORKS_MODEL_OPTION_ID,
     address: 'https://api.fireworks.ai',
     key: 'fireworks-7f3a',
-    busy: secondAnswer,
-    cut: cutOff,
     refused: unknownKey,
   },
   SubQ: {
     model: SUBQ_MODEL_OPTION_ID,
     address: 'https://subq.example',
     key: 'subq-91bc',
-    busy: secondAnswer,
-    cut: cutOff,
     refused: unknownKey,
   },
   Ergo: {
     model: ERGO_MODEL_OPTION_ID,
     address: 'https://ergo.example',
     key: 'ergo-d04e',
-    busy: 'Slow down, [REDACTED].',
-    cut: cutOff,
     refused: unknownKey,
   },
 }
 
-function answers(name: string, { key, ...outcomes }: Route): Answer[] {
-  const faults: Record<'busy' | 'cut' | 'refused', Answer> = {
-    busy: { status: 429, error: `Slow down, ${key}.`, headers: { 'retry-after': '1' } },
-    cut: ['Half', { end: 'unfinished' }],
-    refused: { status: 401, error: `Nobody knows the key ${key}.` },
-  }
-  const afterFault = (name: keyof typeof faults) =>
-    outcomes[name] === secondAnswer ? [faults[name], ['Here ', 'I am.']] : [faults[name]]
+function answers(name: string, { key, refused }: Route): Answer[] {
+  const again = ['Here ', 'I am.']
   return [
     ...(name === 'Vantrel Cloud' ? [{ status: 415 }, ['That was long.']] : []),
     [{ think: `${name} has to look.` }, { call: 'glob', input: { pattern: '*.none' } }],
     ['Nothing.'],
-    ...afterFault('busy'),
-    ...afterFault('cut'),
-    ...afterFault('refused'),
+    { status: 429, error: `Slow down, ${key}.`, headers: { 'retry-after': '1' } },
+    again,
+    ['Half', { end: 'unfinished' }],
+    again,
+    { status: 401, error: `Nobody knows the key ${key}.` },
+    ...(refused === secondAnswer ? [again] : []),
     ...(name === 'Fireworks' ? [['Mentioned.']] : []),
   ]
 }
@@ -172,7 +158,6 @@ test('a long request to the cloud goes compressed, unless the cloud can not read
 const gif = { mimeType: 'image/gif', data: Buffer.from('GIF89a\x01\0\x01\0\0\0\0\0;', 'latin1').toString('base64') }
 
 test.each(Object.entries(routes))('%s goes on with the conversation', async (name, route) => {
-  const { busy, cut, refused } = route
   const others = Object.values(models).filter((model) => model !== models[name])
   const before = others.map(({ requests }) => requests.length)
   await choose(route)
@@ -183,9 +168,9 @@ test.each(Object.entries(routes))('%s goes on with the conversation', async (nam
   expect(JSON.stringify(question).includes(gif.data)).toBe(name !== 'Ergo') // which can't see
   expect([call.tool_calls, result.role]).toMatchObject([[{ function: { name: 'glob' } }], 'tool'])
 
-  expect(await ask('Are you busy?')).toBe(busy)
-  expect(await ask('Are you whole?')).toBe(cut)
-  expect(await ask('Do you know me?')).toBe(refused)
+  expect(await ask('Are you busy?')).toBe(secondAnswer)
+  expect(await ask('Are you whole?')).toBe(secondAnswer)
+  expect(await ask('Do you know me?')).toBe(route.refused)
   expect(others.map(({ requests }) => requests.length)).toEqual(before)
 })
 

@@ -3,6 +3,7 @@ import { ERGO_MODEL_OPTION_ID, FIREWORKS_MODEL_OPTION_ID, SUBQ_MODEL_OPTION_ID }
 import type { LocalFailure, TavikUnavailableFallback } from '../engine/options.ts'
 import type { SplitRouting } from '../exec/routing/split-routing.ts'
 import type { ProviderStatuses } from '../inference/status/provider-statuses.ts'
+import { hasNothingLocal } from '../local-servers/qwen4/missing-parts.ts'
 
 export interface FallbackSources {
   readonly splitRouting: SplitRouting
@@ -36,9 +37,10 @@ export async function findFallback(
   ] as const
   const found = candidates.find(([isThere]) => isThere)
   if (found) return { fallbackModelId: found[1], routeLabel: found[2], reason }
-  // It may have started after this program.
+  // It may have started after this program. One that is away says so itself, and is asked until it is back.
   const { configured, reachable } = await providers.ergo.refresh()
-  return configured && reachable ? { fallbackModelId: ERGO_MODEL_OPTION_ID, routeLabel: 'Ergo', reason } : null
+  const isAsked = configured && (reachable || hasNothingLocal(localError))
+  return isAsked ? { fallbackModelId: ERGO_MODEL_OPTION_ID, routeLabel: 'Ergo', reason } : null
 }
 
 const longestReason = 140

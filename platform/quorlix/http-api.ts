@@ -77,6 +77,7 @@ function health({ model }: Call) {
     architecture: model.architecture,
     ctx: model.contextSize,
     takes_tools: model.template.takesTools,
+    thinking_control: model.template.thinkingControl,
     // Said outright, because callers otherwise conclude both from the files beside the model.
     mtp_ready: false,
     vision_ready: false,
@@ -92,7 +93,6 @@ function properties(call: Call) {
     total_slots: model.slotCount,
     chat_template: model.template.source,
     chat_template_tool_use: model.template.takesTools,
-    thinking_control: model.template.thinkingControl,
     modalities: { vision: false, audio: false },
     lora_adapters: model.adapters,
   }

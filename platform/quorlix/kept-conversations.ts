@@ -31,6 +31,7 @@ export class KeptConversations {
   readonly #openings: SavedOpenings | null
   readonly #held = new Map<LlamaContextSequence, Held>()
   #saved: SavedOpenings | null = null
+  #lastLook: Promise<SavedOpenings | null> = Promise.resolve(null)
 
   private constructor(options: SavedOpeningsOptions, openings: SavedOpenings | null) {
     this.#options = options
@@ -44,8 +45,16 @@ export class KeptConversations {
     return kept
   }
 
-  /** Asked before anything is read, so that whoever comes next gets a folder of their own. Gives the folder of who asks. */
-  async noticeLeaving(): Promise<SavedOpenings | null> {
+  /**
+   * Asked before anything is read, so that whoever comes next gets a folder of their own. Gives the folder of who asks: two
+   * that look at the same time would each open one, and what the first of them reads would count as its predecessor's.
+   */
+  noticeLeaving(): Promise<SavedOpenings | null> {
+    this.#lastLook = this.#lastLook.then(() => this.#lookForFolder())
+    return this.#lastLook
+  }
+
+  async #lookForFolder(): Promise<SavedOpenings | null> {
     if (!(await this.#isThere())) {
       this.#held.clear()
       this.#saved = await SavedOpenings.open(this.#options)

@@ -1,5 +1,5 @@
 import { Schema } from 'effect'
-import { numberOf, recordOf, textOf } from '../json/fields.ts'
+import { numberOf, recordOf, textOf, trimmedTextOf } from '../json/fields.ts'
 
 const tiers = ['reflex_canned', 'lookup_template', 'micro_classified'] as const
 
@@ -16,6 +16,8 @@ export interface FastPathInfo extends Schema.Schema.Type<typeof FastPathInfo> {}
 /** How a turn went. Optional members are present only when they are known. */
 export interface TurnStats {
   model: string
+  /** What a server of another make calls the model that answered. */
+  servedName?: string
   /** Time to the first token. */
   ttftMs: number
   decodeMs: number
@@ -75,8 +77,10 @@ export function decodeTurnStats(value: unknown): TurnStats | null {
 
   const avgAccept = numberOf(stats.avgAccept) ?? -1
   const fastPath = decodeFastPath(stats.fastPath, ttftMs)
+  const servedName = trimmedTextOf(stats.servedName)
   return {
     model: textOf(stats.model) ?? '',
+    ...(servedName && { servedName }),
     ttftMs,
     decodeMs,
     outputTokens,

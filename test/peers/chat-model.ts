@@ -59,7 +59,7 @@ export async function startChatModelPeer(options: ChatModelOptions) {
     }
     if (options.routes && route in options.routes) {
       const given = options.routes[route]
-      const told = typeof given === 'function' ? given(text && JSON.parse(text)) : given
+      const told = typeof given === 'function' ? await given(text && JSON.parse(text)) : given
       return told?.status > 0 ? sendJson(response, told.status, told.body) : sendJson(response, 200, told)
     }
     if (route === readsAhead || incoming.headers['x-vantrel-prewarm']) return sendJson(response, 200, {})

@@ -26,8 +26,8 @@ export const askFastPath = Effect.fnUntraced(function* (ctx: EngineHostContext, 
       ...(!isElsewhere && { cwd: turn.cwd }),
       hasAttachments: Boolean(turn.attachments?.length),
       inContainer: conversation.container !== null,
-      // What is said to an agent at work is for that agent.
-      bypass: turn.bypassFastPath === true || isAtWork,
+      // What is said to an agent at work is for that agent, and only its session may know all that was sent before.
+      bypass: turn.bypassFastPath === true || isAtWork || turn.isRetry === true,
       turnIndex: conversation.fastPathPrompts++,
       findStanding: () => Effect.runPromise(findStanding(ctx, conversationId)),
     }),

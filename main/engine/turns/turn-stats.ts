@@ -44,9 +44,12 @@ function measuredStats(perf: TurnPerfRecord, model: string): TurnStats | undefin
   if (outputTokens === 0 && ttftMs === 0) return
 
   const decodeMs = requests.reduce((sum, { decodeMs }) => sum + Math.max(1, Math.round(decodeMs)), 0)
+  // Many servers call a model by the path of its file.
+  const servedName = requests.at(-1)!.servedName?.split(/[/\\]/).findLast(Boolean)
   const sized = requests.filter(({ requestRawBytes = 0 }) => requestRawBytes > 0)
   return {
     model,
+    ...(servedName && { servedName }),
     ttftMs,
     decodeMs,
     outputTokens,

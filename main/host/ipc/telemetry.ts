@@ -3,6 +3,8 @@ import type { LocalModelTelemetry } from '#shared/contracts/local-model.ts'
 /** How one model request went, as its provider measured it. Optional members are present only when they are known. */
 export interface InferenceTelemetry extends LocalModelTelemetry {
   modelId?: string
+  /** What a server of another make calls the model that answered. */
+  servedName?: string
   sessionId?: string
   avgAccept?: number
   draftK?: number

@@ -7,7 +7,7 @@ import { handleRequests } from '../kit/hooks.ts'
 import { buildProviderInfo } from '../kit/provider-records.ts'
 import { createTrackedFetch } from '../kit/tracked-fetch.ts'
 import { buildUpstreamHeaders, type UpstreamHeaders } from '../kit/upstream-headers.ts'
-import { countAttempt, isConnectionLost, isUnreachable, retryLater, retryWhenReachable } from '../retry-later.ts'
+import { decideForeignRetry } from '../retry-later.ts'
 
 export interface OwnKeyOptions extends Pick<ProviderCallbacks, 'onTelemetry' | 'onTurnStatus'> {
   /** Asked for every request. */
@@ -29,21 +29,10 @@ export interface OwnKeyService {
   readonly headers?: UpstreamHeaders
 }
 
-/** Before each further try, by the status of the refusal. A key that others use, too, is free again only after a while. */
-const waitsMs: Readonly<Record<number, readonly number[]>> = {
-  429: [4000, 8000, 16_000, 32_000],
-  502: [400, 800],
-  503: [400, 800],
-  504: [400, 800],
-}
-/** The same when the connection is lost in mid-answer. "Retry" would cost as much, and nobody may be there to press it. */
-const waitsWhenLostMs = [400, 800]
-
 export function ownKeyProvider(service: OwnKeyService, options: OwnKeyOptions): EnginePlugin {
   const { id: providerID, name, baseUrl, models } = service
   const { getApiKey, getBaseUrl, onTelemetry } = options
   const tracked = createTrackedFetch<{ readonly modelId: string; readonly sessionId: string }>()
-  /** Then its address is right, and it's the network that goes and comes. */
   let hasAnswered = false
 
   const prepare = (event: SessionHooks['http.request']) => {
@@ -66,17 +55,7 @@ export function ownKeyProvider(service: OwnKeyService, options: OwnKeyOptions): 
   }
 
   const decideRetry = (failure: SessionHooks['retry']) => {
-    const { message, response, status = 0 } = failure.error
-    if (hasAnswered && isUnreachable(message)) {
-      failure.decision = retryWhenReachable(failure, name, options)
-      return
-    }
-    const attempt = countAttempt(failure)
-    const isLost = hasAnswered && isConnectionLost(message)
-    // Nothing is left to spend, and waiting brings none.
-    const isSpent = `${message} ${response?.body}`.includes('insufficient_quota')
-    const waitMs = isSpent ? undefined : (isLost ? waitsWhenLostMs : waitsMs[status])?.[attempt - 1]
-    failure.decision = waitMs ? retryLater(failure, waitMs, options) : { retry: false, delayMs: 0 }
+    failure.decision = decideForeignRetry(failure, { ...options, name, hasAnswered })
   }
 
   return define({

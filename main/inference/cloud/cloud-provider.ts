@@ -4,7 +4,7 @@ import { cloudModelCatalog, cloudProviderId, defaultCloudModelId } from '#shared
 import type { ProviderCallbacks } from '../kit/callbacks.ts'
 import { handleRequests } from '../kit/hooks.ts'
 import { buildProviderInfo } from '../kit/provider-records.ts'
-import { countAttempt, isConnectionLost, isUnreachable, retryLater, retryWhenReachable } from '../retry-later.ts'
+import { countFailures, isConnectionLost, isUnreachable, retryLater, retryWhenReachable } from '../retry-later.ts'
 import { type CloudRequestOptions, CloudRequests } from './cloud-requests.ts'
 import { resolveCloudInferenceUrl } from './inference-url.ts'
 import { isTransientProviderFailure } from './transient-failure.ts'
@@ -73,7 +73,7 @@ function decideRetry(failure: SessionHooks['retry'], options: CloudProviderOptio
     failure.decision = retryWhenReachable(failure, 'The cloud', options)
     return
   }
-  const attempt = countAttempt(failure)
+  const attempt = countFailures(failure, 'answered')
   if (accountStatuses.includes(error.status) || attempt > mostAttempts) {
     failure.decision = { retry: false, delayMs: 0 }
   } else if (

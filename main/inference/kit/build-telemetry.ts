@@ -13,7 +13,7 @@ export interface RequestTimes {
 /** What is known of a request before its answer has come. */
 export type RequestFacts = Pick<
   InferenceTelemetry,
-  'modelId' | 'sessionId' | 'requestRawBytes' | 'requestWireBytes' | 'requestEncoding' | 'compressMs'
+  'modelId' | 'sessionId' | 'servedName' | 'requestRawBytes' | 'requestWireBytes' | 'requestEncoding' | 'compressMs'
 >
 
 /** Tokens a second. What seems faster has waited somewhere on its way and came at once. */

@@ -123,7 +123,8 @@ export function shapeErgoRequest(body: JsonRecord, model = 'ergo-1.1t', options:
   const shaped = {
     ...ensureStreamUsage(body),
     model,
-    ...(!options.deterministic && ergoPenalties(body, repeatLevel(body, options))),
+    // Other servers refuse them, or write wrong code with them.
+    ...(!options.deterministic && !options.model && ergoPenalties(body, repeatLevel(body, options))),
     ...withMessages(body, (messages) => stripUnsupportedMedia(messages, notice)),
   }
   return asUnderstood(shaped, options.model ?? expectedModel)
@@ -174,23 +175,23 @@ export function shapeTavikRequest(
 }
 
 /** Every make of server understands these, and each refuses some of the others. */
-const commonFields = [
-  ...['messages', 'tools', 'stream', 'stream_options', 'temperature', 'top_p'],
-  ...['presence_penalty', 'frequency_penalty'],
-]
+const commonFields = ['messages', 'tools', 'stream', 'stream_options', 'temperature', 'top_p']
+/** By them Qwen4 leaves a circle. Other models write wrong code with them, and some refuse them. */
+const penalties = ['presence_penalty', 'frequency_penalty']
 /** In tokens. Some refuse a prompt that leaves less room than the answer may take, and in a small one it often does. */
 const roomyWindow = 65_536
 
-function asUnderstood(shaped: JsonRecord, { foreign, takesTools }: ServedModel): JsonRecord {
+function asUnderstood(shaped: JsonRecord, { foreign, isQwen4, takesTools }: ServedModel): JsonRecord {
   const { tools, ...withoutTools } = shaped
   const body = takesTools ? shaped : withoutTools
   if (!foreign) return body
-  const common = commonFields.filter((field) => field in body)
+  const isRoomy = !foreign.countsRoom && (foreign.contextTokens ?? 0) >= roomyWindow
+  const common = [...commonFields, ...(isQwen4 ? penalties : [])].filter((field) => field in body)
   return {
     model: foreign.name ?? body.model,
     ...Object.fromEntries(common.map((field) => [field, body[field]])),
     ...withMessages(body, (messages) => listOf(messages, recordOf).map(withText)),
-    ...((foreign.contextTokens ?? 0) >= roomyWindow && { max_tokens: body.max_tokens }),
+    ...(isRoomy && { max_tokens: body.max_tokens }),
   }
 }
 

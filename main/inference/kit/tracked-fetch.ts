@@ -38,13 +38,15 @@ export function createTrackedFetch<Meta extends RequestFacts>() {
       if (!response.ok) return withoutKey(response, request.headers.get('authorization'))
       const { meta, startPerfMs = performance.now() } = sent.get(request) ?? {}
       if (!options.onTelemetry && !options.onStreamProgress) return response
-      const { modelId, sessionId, requestRawBytes, requestWireBytes, requestEncoding, compressMs } = meta ?? {}
+      const { modelId, sessionId, servedName, requestRawBytes, requestWireBytes, requestEncoding, compressMs } =
+        meta ?? {}
       return captureStreamTelemetry(response, {
         emitFallbackWithoutUsage: true,
         ...options,
         startPerfMs,
         modelId,
         sessionId,
+        servedName,
         requestRawBytes,
         requestWireBytes,
         requestEncoding,

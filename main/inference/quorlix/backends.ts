@@ -1,6 +1,7 @@
 import type { JsonRecord } from '#shared/json/fields.ts'
 import { isErgoLocalModelId, isErgoRemoteModelId, isQwen4ModelId } from '#shared/models/model-ids.ts'
 import { resolveQwen4EndpointUrls } from '../../exec/routing/endpoint-urls.ts'
+import type { ForeignModel } from '../../local-servers/qwen4/chat-model.ts'
 import type { TurnStatus } from '../kit/callbacks.ts'
 import {
   type ShapeOptions,
@@ -23,6 +24,8 @@ export interface Backend {
   readonly chatUrl: (baseUrl: string) => string
   readonly getApiKey?: () => string | null | undefined
   readonly shape: (body: JsonRecord, options: ShapeOptions) => JsonRecord
+  /** What answers in the place of the model, if it's a server of another make. */
+  readonly getForeign?: () => ForeignModel | undefined
   /** What a person reads until the server is there, and then until it answers. */
   readonly starting: Status
   readonly asking: (body: string) => Status
@@ -48,6 +51,7 @@ export function backendOfModel(modelId: string): BackendName | undefined {
 export function createBackends(options: QuorlixProviderOptions): Readonly<Record<BackendName, Backend>> {
   const effort = () => options.getReasoningEffort?.() ?? 'medium'
   const qwen4Name = () => options.getQwen4ModelDisplayName?.() ?? 'Qwen4 35B-A3B'
+  const ergoName = () => options.getErgoModel?.()?.foreign?.name ?? 'Zozi 1.1R'
   return {
     qwen4: {
       modelId: 'qwen4-35b-a3b',
@@ -60,6 +64,7 @@ export function createBackends(options: QuorlixProviderOptions): Readonly<Record
           visionReady: options.isQwen4VisionReady?.() ?? false,
           model: options.getServedModel?.(),
         }),
+      getForeign: () => options.getServedModel?.().foreign,
       get starting() {
         return { phase: `Preparing ${qwen4Name()}…`, detail: 'Checking local Quorlix server' }
       },
@@ -91,9 +96,12 @@ export function createBackends(options: QuorlixProviderOptions): Readonly<Record
       chatUrl: assertErgoServerUrl,
       getApiKey: options.getErgoApiKey,
       shape: (body, shaping) => shapeErgoRequest(body, 'ergo-1.1t', { ...shaping, model: options.getErgoModel?.() }),
-      starting: { phase: 'Connecting to Zozi 1.1R…', detail: 'Remote inference endpoint' },
-      asking: () => ({ phase: 'Waiting for response…', detail: 'Zozi 1.1R' }),
-      isDrafting: () => true,
+      getForeign: () => options.getErgoModel?.()?.foreign,
+      get starting() {
+        return { phase: `Connecting to ${ergoName()}…`, detail: 'Remote inference endpoint' }
+      },
+      asking: () => ({ phase: 'Waiting for response…', detail: ergoName() }),
+      isDrafting: () => options.getErgoModel?.() === undefined,
       isCounted: true,
       retryDelayMs: 400,
     },

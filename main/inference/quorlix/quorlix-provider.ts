@@ -13,6 +13,7 @@ import { buildProviderInfo } from '../kit/provider-records.ts'
 import { createTrackedFetch } from '../kit/tracked-fetch.ts'
 import { asideHeaders, buildUpstreamHeaders } from '../kit/upstream-headers.ts'
 import { followWorkspaceFiles, type WorkspaceFiles } from '../kit/workspace-files.ts'
+import { countFailures, decideForeignRetry } from '../retry-later.ts'
 import { type BackendName, backendOfModel, createBackends, type Status } from './backends.ts'
 import { quorlixProviderId as providerID, quorlixModels } from './models.ts'
 import type { QuorlixProviderOptions } from './options.ts'
@@ -45,6 +46,7 @@ export function QuorlixLocalProvider(options: QuorlixProviderOptions): EnginePlu
 interface QuorlixRequestMeta {
   readonly backend: BackendName
   readonly modelId: string
+  readonly servedName?: string
   readonly sessionId: string
   readonly toolParamTypes: ToolParameterTypes
   /** Absent for what is asked beside a turn, such as a summary. */
@@ -60,6 +62,10 @@ class QuorlixRequests {
   readonly #plain = new PlainServers()
   /** Which server answered a session's last turn. */
   readonly #lastBackends = new Map<string, BackendName>()
+  /** Where it was asked. */
+  readonly #lastAddresses = new Map<string, string>()
+  /** The addresses of all that have ever answered. */
+  readonly #answering = new Set<string>()
 
   constructor(options: QuorlixProviderOptions, files: WorkspaceFiles) {
     this.#options = options
@@ -85,16 +91,16 @@ class QuorlixRequests {
     })
     request.signal.throwIfAborted()
     const targetUrl = backend.chatUrl(baseUrl)
-    const isForeign = this.#options.getServedModel?.().foreign !== undefined
-    if (isTurn && name === 'qwen4' && !isForeign) this.#files.servedBy(sessionId, baseUrl)
+    const foreign = backend.getForeign?.()
+    if (isTurn) this.#lastAddresses.set(sessionId, targetUrl)
+    if (isTurn && name === 'qwen4' && !foreign) this.#files.servedBy(sessionId, baseUrl)
 
-    const bodyText = JSON.stringify(
-      // What is asked beside a turn isn't asked again when it's refused.
-      backend.shape(isTurn ? this.#plain.shape(name, body) : inPlainForm(body), {
-        deterministic: this.#options.isDeterministic,
-        repeatSamplingBump: this.#options.shouldBumpSampling?.(sessionId),
-      }),
-    )
+    // What is asked beside a turn isn't asked again when it's refused.
+    const shaped = backend.shape(isTurn ? body : inPlainForm(body, null), {
+      deterministic: this.#options.isDeterministic,
+      repeatSamplingBump: this.#options.shouldBumpSampling?.(sessionId),
+    })
+    const bodyText = JSON.stringify(this.#plain.shape(targetUrl, shaped, isTurn ? sessionId : undefined))
     tellStatus(backend.asking(bodyText))
     const running = isTurn ? this.#preemptible(sessionId, request.signal) : undefined
     const isAside = name === 'qwen4' && (!isTurn || this.#options.isAside?.(sessionId))
@@ -111,6 +117,7 @@ class QuorlixRequests {
       meta: {
         backend: name,
         modelId: backend.modelId,
+        servedName: foreign?.name,
         sessionId,
         running,
         toolParamTypes: indexToolParameterTypes(body.tools),
@@ -123,15 +130,17 @@ class QuorlixRequests {
     if (!meta) return
     const { guardAnswer, onTelemetry, onStreamProgress, onTurnStatus } = this.#options
     const { running, sessionId, toolParamTypes } = meta
-    const { isDrafting, isCounted } = this.#backends[meta.backend]
+    if (event.response.ok) this.#answering.add(event.request.url)
+    const { getForeign, isDrafting, isCounted } = this.#backends[meta.backend]
     const isQwen4 = meta.backend === 'qwen4'
     const answer = running ? wrapPreemptibleStream(event.response, running) : event.response
-    const understood = isQwen4
-      ? rewriteQwen4ToolCallResponse(answer, {
-          toolParamTypes,
-          onStatus: (status) => onTurnStatus?.({ ...status, sessionId }),
-        })
-      : answer
+    const understood =
+      isQwen4 || getForeign?.()?.writesCalls
+        ? rewriteQwen4ToolCallResponse(answer, {
+            toolParamTypes,
+            onStatus: (status) => onTurnStatus?.({ ...status, sessionId }),
+          })
+        : answer
     event.response = this.#tracked.wrapResponse(event.request, guardAnswer?.(understood, sessionId) ?? understood, {
       onTelemetry,
       // Whoever follows a turn would take a summary for its next answer.
@@ -144,10 +153,21 @@ class QuorlixRequests {
   async decideRetry(failure: SessionHooks['retry']): Promise<void> {
     const { attempt, error, model, sessionID: sessionId } = failure
     const name = this.#choose(model.id)
-    const { getStartupStatus, restart, retryDelayMs } = this.#backends[name]
-    failure.decision = { retry: this.#plain.learn(name, error.message), delayMs: 0 }
+    const { getForeign, getStartupStatus, restart, retryDelayMs } = this.#backends[name]
+    if (this.#plain.learn(sessionId, error)) {
+      countFailures(failure, 'form')
+      failure.decision = { retry: true, delayMs: 0 }
+      return
+    }
     const isPassing = error.status === 502 || error.status === 503 || (error.status === undefined && restart)
-    if (failure.decision.retry || !isPassing || attempt > 2) return
+    if (getForeign?.() && !(isPassing && restart)) {
+      const { onTurnStatus } = this.#options
+      const hasAnswered = this.#answering.has(this.#lastAddresses.get(sessionId) ?? '')
+      failure.decision = decideForeignRetry(failure, { name: 'The server', hasAnswered, onTurnStatus })
+      return
+    }
+    failure.decision = { retry: false, delayMs: 0 }
+    if (!isPassing || attempt > 2) return
     try {
       if (restart) {
         const onStatus = (status: Status) => this.#tellStatus(sessionId, status)

@@ -15,8 +15,6 @@ export interface EndpointAnswer {
 export interface EndpointQuestion {
   /** Fails for an address that the person has to put right. */
   readonly findUrl: () => string
-  /** Asked when there is nothing at the first. */
-  readonly findOtherUrl?: () => string
   readonly apiKey: string | null
   readonly timeoutMs: number
   /** What the person reads when the key is refused. */
@@ -25,22 +23,17 @@ export interface EndpointQuestion {
 
 /** Asks an endpoint once, with the key if there is one. Never fails. */
 export async function askEndpoint(question: EndpointQuestion): Promise<EndpointAnswer> {
-  const { findUrl, findOtherUrl, apiKey, timeoutMs, wrongKey } = question
+  const { findUrl, apiKey, timeoutMs, wrongKey } = question
   let start: number | undefined
   const settled = (body: unknown, error: string | null) => {
     const latencyMs = start === undefined ? null : Math.max(1, Math.round(performance.now() - start))
     return { latencyMs, error, body, checkedAtMs: Date.now() }
   }
   try {
-    let url = findUrl()
+    const url = findUrl()
     const headers = buildUpstreamHeaders(new Headers({ accept: 'application/json' }), { apiKey })
     start = performance.now()
-    const ask = () => apiHttpClientFacade.request({ url, headers: Object.fromEntries(headers), timeoutMs })
-    let answer = await ask()
-    if (answer.status === 404 && findOtherUrl) {
-      url = findOtherUrl()
-      answer = await ask()
-    }
+    const answer = await apiHttpClientFacade.request({ url, headers: Object.fromEntries(headers), timeoutMs })
     const { ok, status } = answer
     if (ok) return settled(answer.json(), null)
     const isRefused = wrongKey && (status === 401 || status === 403)

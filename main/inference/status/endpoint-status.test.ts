@@ -1,9 +1,11 @@
 import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { setTimeout } from 'node:timers/promises'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { startChatModelPeer } from '#test/peers/chat-model.ts'
-import { probeErgoEndpoint } from './ergo-status.ts'
+import { servedModel } from '../../local-servers/qwen4/served-model.ts'
+import { makeDefaultErgoEndpointStatus, probeErgoEndpoint } from './ergo-status.ts'
 import { probeFireworksEndpoint } from './fireworks-status.ts'
 import { probeSubqEndpoint } from './subq-status.ts'
 
@@ -42,14 +44,37 @@ test('an Ergo server', async () => {
   const locked = { reachable: false, error: 'The server refuses the API key (HTTP 401).' }
   expect(await probeErgoEndpoint(open.url, 'other')).toMatchObject(locked)
 
+  const imported = { status: 'ok', model: 'a.gguf', architecture: 'llama', ctx: 8192, takes_tools: false }
+  const ours = { model: 'a.gguf', maxCtx: 8192, served: { takesTools: false, foreign: { writesCalls: true } } }
+  expect(await probeErgoEndpoint(await serve(imported), 'mine')).toMatchObject(ours)
+
+  // What a model can't do is remembered while its server is too busy to say.
+  const gemma = { data: [{ id: 'gemma' }] }
+  const hurried = createServer(({ url }, response) =>
+    url === '/api/ps' ? response.destroy() : response.end(JSON.stringify(gemma)),
+  )
+  await once(hurried.listen(0, '127.0.0.1'), 'listening')
+  onTestFinished(() => void hurried.close())
+  const address = `http://127.0.0.1:${(hurried.address() as AddressInfo).port}`
+  const served = servedModel({}, { name: 'gemma', contextTokens: 8192, takesTools: false })
+  const before = { ...makeDefaultErgoEndpointStatus(address, false), served }
+  expect(await probeErgoEndpoint(address, null, before)).toMatchObject({ reachable: true, maxCtx: 8192, served })
+
+  // Gateways with hundreds of models take seconds to list them.
+  const patient = { 'GET /v1/models': () => setTimeout(3000, { data: [{ id: 'slow' }] }) }
+  const gateway = await startChatModelPeer({ routes: patient })
+  onTestFinished(gateway.close)
+  expect(await probeErgoEndpoint(gateway.url, null)).toMatchObject({ reachable: true, model: 'slow' })
+
   // LiteLLM would ask all its models how they are.
-  const list = { data: [{ id: 'gpt-5' }] }
+  const list = vi.fn(() => ({ data: [{ id: 'gpt-5' }] }))
   const costly = vi.fn(() => ({ status: 500, body: {} }))
   const alive = { 'GET /health/liveliness': '"I\'m alive!"', 'GET /health': costly, 'GET /v1/models': list }
   const proxy = await startChatModelPeer({ routes: alive })
   onTestFinished(proxy.close)
   expect(await probeErgoEndpoint(proxy.url, 'mine')).toMatchObject({ reachable: true, model: 'gpt-5' })
   expect(costly).not.toHaveBeenCalled()
+  expect(list).toHaveBeenCalledOnce()
 
   const url = await serve({}, 500)
   const error = `HTTP 500 from ${url}/health`

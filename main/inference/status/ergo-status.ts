@@ -1,10 +1,11 @@
 import type { ErgoStatus } from '#shared/contracts/status.ts'
-import { listOf, numberOf, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
-import { type ForeignModel, findChatModel } from '../../local-servers/qwen4/chat-model.ts'
+import { type JsonRecord, numberOf, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
+import { type ForeignModel, findChatModel, listedModels } from '../../local-servers/qwen4/chat-model.ts'
+import { parseQwen4Health } from '../../local-servers/qwen4/health.ts'
 import { type ServedModel, servedModel } from '../../local-servers/qwen4/served-model.ts'
 import { buildUpstreamHeaders } from '../kit/upstream-headers.ts'
 import { assertErgoServerUrl, ergoHealthUrl } from '../quorlix/server-urls.ts'
-import { askEndpoint } from './ask-endpoint.ts'
+import { askEndpoint, type EndpointAnswer } from './ask-endpoint.ts'
 
 /** Before the server was asked. */
 export const makeDefaultErgoEndpointStatus = (url: string, hasApiKey: boolean): ErgoStatus => ({
@@ -28,6 +29,9 @@ export interface ErgoServer extends ErgoStatus {
   readonly served?: ServedModel
 }
 
+const timeLimitMs = 2500
+/** Only a server that is there is asked for its models, and many need long to list them all. */
+const listTimeLimitMs = 10_000
 /** Room for an agent's instructions and tools, and for some work. Many servers tell more only once they have answered. */
 const likelyContext = 32_768
 const wrongKey = 'The server refuses the API key'
@@ -38,51 +42,59 @@ export async function probeErgoEndpoint(url: string, apiKey: string | null, know
   if (!status.configured) return status
   const before = known?.url === status.url ? known : undefined
   const findModelsUrl = () => assertErgoServerUrl(url).replace(/chat\/completions$/, 'models')
-  const ask = (findUrl: () => string, findOtherUrl?: () => string) =>
-    askEndpoint({ findUrl, findOtherUrl, apiKey, timeoutMs: 2500, wrongKey })
+  const ask = (findUrl: () => string, timeoutMs = timeLimitMs) => askEndpoint({ findUrl, apiKey, timeoutMs, wrongKey })
+  const unreachable = ({ body, ...answer }: EndpointAnswer) => {
+    const { hasApiKey } = status
+    return { ...(before ?? status), ...answer, reachable: false, hasApiKey }
+  }
 
   // LiteLLM asks all its models something when it is asked how it is, which takes long and may cost money.
   const alive = await ask(() => `${ergoHealthUrl(url)}/liveliness`)
   const isProxy = /\balive\b/i.test(textOf(alive.body) ?? '')
+  const health = isProxy ? alive : await ask(() => ergoHealthUrl(url))
   // Many servers with this interface tell only of their models.
-  const { body, ...answer } = isProxy ? alive : await ask(() => ergoHealthUrl(url), findModelsUrl)
-  const { hasApiKey } = status
-  if (answer.error) return { ...(before ?? status), ...answer, reachable: false, hasApiKey }
+  const isSilent = health.error?.startsWith('HTTP 404 ')
+  if (health.error && !isSilent) return unreachable(health)
+  const { body, ...answer } = { ...health, error: null }
   const told = recordOf(body) ?? {}
-  const [model, backend] = [trimmedTextOf(told.model), trimmedTextOf(told.backend)]
-  if (model || backend) {
-    return {
-      ...status,
-      ...answer,
-      reachable: told.ok !== false,
-      model: model ?? 'ergo-1.1t',
-      backend: backend ?? null,
-      gpus: numberOf(told.gpus) ?? null,
-      specK: numberOf(told.spec_k) ?? numberOf(told.specK) ?? null,
-      maxCtx: numberOf(told.max_ctx) ?? numberOf(told.maxCtx) ?? null,
-    }
-  }
+  const reached = { ...status, ...answer, reachable: told.ok !== false }
+  const ergo = ergoFigures(told)
+  if (ergo) return { ...reached, ...ergo }
 
-  // Whoever may ask how such a server is may still need a key for its models.
-  const { body: list, error } = await ask(findModelsUrl)
-  if (error?.startsWith(wrongKey)) return { ...status, ...answer, error }
-  const foreign = await findForeignModel(url, apiKey, before?.served?.foreign)
-  const [first] = listOf(recordOf(list)?.data, (entry) => trimmedTextOf(recordOf(entry)?.id))
-  const name = foreign.name ?? first
-  const size = foreign.contextTokens ?? (before?.served?.foreign?.name === name ? before?.maxCtx : null)
-  return {
-    ...status,
-    ...answer,
-    reachable: told.ok !== false,
-    model: name ?? 'ergo-1.1t',
-    maxCtx: size ?? likelyContext,
-    served: servedModel({}, { ...foreign, ...(name && { name }) }),
-  }
-}
-
-function findForeignModel(url: string, apiKey: string | null, known: ForeignModel = unknownModel) {
+  const former = before?.served?.foreign
   const headers = Object.fromEntries(buildUpstreamHeaders(new Headers(), { apiKey }))
-  return findChatModel(ergoHealthUrl(url).replace(/\/health$/, ''), known.name, headers).catch(() => known)
+  const find = () => findChatModel(assertErgoServerUrl(url), former?.name, headers).catch(() => former)
+  let foreign = importedModel(told) ?? (await find())
+  if (!foreign?.name) {
+    const list = await ask(findModelsUrl, listTimeLimitMs)
+    // Whoever may ask how such a server is may still need a key for its models.
+    if (list.error && (isSilent || list.error.startsWith(wrongKey))) return unreachable(list)
+    foreign = listedModels(list.body, former?.name)[0] ?? former ?? unknownModel
+  }
+  const { name } = foreign
+  const size = foreign.contextTokens ?? (former?.name === name ? before?.maxCtx : null)
+  return { ...reached, model: name ?? usualModel, maxCtx: size ?? likelyContext, served: servedModel({}, foreign) }
 }
 
+const usualModel = 'ergo-1.1t'
 const unknownModel: ForeignModel = { contextTokens: null, takesTools: true }
+
+/** Undefined for a server of another make. */
+function ergoFigures(told: JsonRecord): Partial<ErgoStatus> | undefined {
+  const [model, backend] = [trimmedTextOf(told.model), trimmedTextOf(told.backend)]
+  if (told.architecture !== undefined || !(model || backend)) return
+  return {
+    model: model ?? usualModel,
+    backend: backend ?? null,
+    gpus: numberOf(told.gpus) ?? null,
+    specK: numberOf(told.spec_k) ?? numberOf(told.specK) ?? null,
+    maxCtx: numberOf(told.max_ctx) ?? numberOf(told.maxCtx) ?? null,
+  }
+}
+
+/** What our own server answers with, if it is one. It alone tells of which architecture its model is. */
+function importedModel(told: JsonRecord): ForeignModel | undefined {
+  const health = told.architecture === undefined ? null : parseQwen4Health(told)
+  if (!health?.model) return
+  return { name: health.model, contextTokens: health.ctx, takesTools: health.takesTools ?? true, writesCalls: true }
+}

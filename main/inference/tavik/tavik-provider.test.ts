@@ -5,6 +5,8 @@ import { startTestEngine } from '#platform/engine/test-engine.ts'
 import type { ChatModelOptions } from '#test/peers/chat-model.ts'
 import type { InferenceRoute } from '../../exec/routing/route.ts'
 import type { InferenceTelemetry } from '../../host/ipc/telemetry.ts'
+import { parseQwen4Health } from '../../local-servers/qwen4/health.ts'
+import { servedModel } from '../../local-servers/qwen4/served-model.ts'
 import type { TavikProviderOptions } from './options.ts'
 import { TavikLocalProvider } from './tavik-provider.ts'
 
@@ -91,7 +93,9 @@ test('a server that has failed is started again, and the person sees it', async 
 
 test('a model that thinks for too long has to act', async () => {
   const long = { think: 'x'.repeat(2000) }
-  await start([[long, { until: new Promise(() => {}) }], ['Done.'], ['Again.']], {}, { packetSize: 99 })
+  const answers = [[long, { until: new Promise(() => {}) }], ['Done.'], ['Again.']]
+  const getServedModel = () => servedModel({ architecture: 'qwen4exp', thinkingControl: 'always' })
+  await start(answers, { getServedModel }, { packetSize: 99 })
   await run.ask('Think hard.')
   expect(await lastText()).toBe('reasoningDone.')
   await run.ask('And now?')
@@ -101,10 +105,12 @@ test('a model that thinks for too long has to act', async () => {
   expect(next!.messages.map(({ content }: { content: string }) => content).join()).not.toContain('carry_forward')
 })
 
-test('a server of another make may think: told to stop it would only begin anew', async () => {
-  const foreign = { contextTokens: 16_384, takesTools: true }
-  const getServedModel = () => ({ isQwen4: false, takesTools: true, foreign })
-  await start([[{ think: 'x'.repeat(8000) }, 'Done.']], { getServedModel })
+const imported = { status: 'ok', engine: 'quorlix', architecture: 'llama', thinking_control: 'always' }
+test.each([
+  ['a server of another make', servedModel({}, { contextTokens: 16_384, takesTools: true })],
+  ['an imported model without a switch', servedModel(parseQwen4Health(imported)!)],
+])('%s may think: told to stop it would only begin anew', async (_, model) => {
+  await start([[{ think: 'x'.repeat(8000) }, 'Done.']], { getServedModel: () => model })
   await run.ask('Think hard.')
   expect(await lastText()).toBe('reasoningDone.')
 })

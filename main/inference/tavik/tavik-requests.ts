@@ -15,6 +15,7 @@ import { type ShapeOptions, shapeTavikRequest } from '../kit/request-shapers.ts'
 import { createTrackedFetch } from '../kit/tracked-fetch.ts'
 import { asideHeaders, buildUpstreamHeaders } from '../kit/upstream-headers.ts'
 import type { WorkspaceFiles } from '../kit/workspace-files.ts'
+import { countFailures, decideForeignRetry } from '../retry-later.ts'
 import { capThinkingStream, type ThinkingBudgetHit } from './cap-thinking-stream.ts'
 import { type Destination, localDestination, remoteDestination, workspaceOptions } from './destination.ts'
 import { secretsAtWork } from './hides-secrets.ts'
@@ -79,14 +80,16 @@ export class TavikRequests {
     if (kind !== 'primary') {
       const write = createRequestWriter(destination, headers, request.signal)
       // Nobody asks again when this is refused.
-      const outgoing = await write(shapeTavikRequest(inPlainForm(body), { reasoningEffort: 'off', model }))
+      const shaped = shapeTavikRequest(inPlainForm(body, null), { reasoningEffort: 'off', model })
+      const outgoing = await write(this.#plain.shape(destination.baseUrl, shaped))
       event.request = this.#tracked.buildTrackedRequest({ ...outgoing, meta })
       return
     }
 
     this.#noteTurn(sessionId, destination, scrubbedSecretsCount)
-    // Only our own server understands that a model is to go on without thinking.
-    const { maxThinkingTokens, reasoningEffort } = model.foreign ? noBudget : this.#thinkingBudget(sessionId)
+    // Only our own server understands that a model is to go on without thinking, and not every model can.
+    const isLimited = !model.foreign && !model.thinksFreely
+    const { maxThinkingTokens, reasoningEffort } = isLimited ? this.#thinkingBudget(sessionId) : noBudget
     if (!model.foreign) {
       this.#files.servedBy(sessionId, destination.baseUrl, workspaceOptions(destination))
       this.#prewarm(destination, model.takesTools ? body : { messages: body.messages }, reasoningEffort)
@@ -96,7 +99,7 @@ export class TavikRequests {
     const repeatSamplingBump = this.#options.shouldBumpSampling?.(sessionId)
     const { baseUrl } = destination
     const shape = (asked: JsonRecord, options: ShapeOptions) =>
-      write(shapeTavikRequest(this.#plain.shape(baseUrl, asked), { ...options, model }))
+      write(this.#plain.shape(baseUrl, shapeTavikRequest(asked, { ...options, model }), sessionId))
     const outgoing = await shape(body, { reasoningEffort, repeatSamplingBump })
     const continueAfterCap = async ({ truncatedDraft }: ThinkingBudgetHit): Promise<Response> => {
       const carried = { role: 'user', content: buildThinkingCarryForward(truncatedDraft) }
@@ -106,7 +109,8 @@ export class TavikRequests {
         return modelFetch(targetUrl, { ...init, body: bodyText })
       }
       const answer = await ask()
-      const isRefused = !answer.ok && this.#plain.learn(baseUrl, await answer.text())
+      const { status } = answer
+      const isRefused = !answer.ok && this.#plain.learn(sessionId, { status, message: await answer.text() })
       return this.#withCalls(isRefused ? await ask() : answer, meta)
     }
     event.request = this.#tracked.buildTrackedRequest({
@@ -138,13 +142,17 @@ export class TavikRequests {
     const { attempt, error, sessionID: sessionId } = failure
     const isPassing = error.status === undefined || error.status === 502 || error.status === 503
     failure.decision = { retry: false, delayMs: 0 }
-    const { baseUrl = '', route } = this.#destinations.get(sessionId) ?? {}
-    if (this.#plain.learn(baseUrl, error.message)) {
+    const route = this.#destinations.get(sessionId)?.route
+    if (this.#plain.learn(sessionId, error)) {
+      countFailures(failure, 'form')
       failure.decision = { retry: true, delayMs: 0 }
     } else if (route) {
       failure.decision = await decideRemoteRetry(route, failure, isPassing)
     } else if (isPassing && attempt <= 2) {
       failure.decision = await this.#restart(sessionId)
+    } else if (!isPassing && this.#options.getServedModel?.().foreign) {
+      const { onTurnStatus } = this.#options
+      failure.decision = decideForeignRetry(failure, { name: 'The server', hasAnswered: true, onTurnStatus })
     }
   }
 

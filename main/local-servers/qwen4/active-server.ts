@@ -48,7 +48,9 @@ export async function findServerAt({
   const [props, chatModel] = await Promise.all([
     // Servers that people run themselves often tell only here how large their context is, and whether they see pictures.
     health?.ctx ? noProps : fetchQwen4ServerProps(root).catch(() => noProps),
-    isOwnMake ? undefined : findChatModel(root, lastModel).catch(() => known?.model.foreign ?? unknownModel),
+    isOwnMake
+      ? undefined
+      : findChatModel(`${root}/v1/chat/completions`, lastModel).catch(() => known?.model.foreign ?? unknownModel),
   ])
   const visionReady = health?.visionReady ?? booleanOf(recordOf(props.modalities)?.vision)
   const told = readContextTokens(props, health?.ctx ?? null)

@@ -11,6 +11,8 @@ export interface Qwen4Health {
   readonly architecture?: string
   /** False for a model that can only talk. */
   readonly takesTools?: boolean
+  /** How the model can be told not to think: by `enable_thinking`, or not at all. */
+  readonly thinkingControl?: string
   readonly allocatedMb?: number
   /** Of the table that stays on disk. */
   readonly pleMmapMb?: number
@@ -27,6 +29,7 @@ export function parseQwen4Health(answer: unknown): Qwen4Health | null {
     visionReady: booleanOf(health.vision_ready),
     architecture: textOf(health.architecture),
     takesTools: booleanOf(health.takes_tools),
+    thinkingControl: textOf(health.thinking_control),
     allocatedMb: numberOf(health.allocated_mb),
     pleMmapMb: numberOf(health.ple_mmap_mb),
   }

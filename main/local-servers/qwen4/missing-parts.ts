@@ -18,6 +18,12 @@ const details =
   'Local Qwen4 35B-A3B runtime or GGUF checkpoint not found ' +
   '(expected ~/.vantrel/models/qwen4-35b-a3b and quorlix-qwen4-serve).'
 
+const noServer = 'No model server for this computer'
+
+/** Nothing has failed here: there is no model, or nothing that could run one. */
+export const hasNothingLocal = (reason: string): boolean =>
+  [NO_LOCAL_MODEL, noServer].some((beginning) => reason.startsWith(beginning))
+
 /** Why no server can be started here, and what to do about it. When only the model is missing, makes its place. */
 export async function missingParts(paths: IncompleteQwen4, expected: Expected): Promise<Error> {
   const { binaryPath, kernelsPath, modelDir } = paths
@@ -33,7 +39,7 @@ function adviceOf({ namedFile, goneServer, port }: Expected, modelPlace: string 
   const put = `put a GGUF file into ${modelPlace}`
   const orPut = modelPlace ? [`Or ${put}`] : []
   if (goneServer) return [`The model server at ${goneServer} has gone: start it again`, ...orPut]
-  if (!modelPlace) return [`No model server for this computer: run one at port ${port}`]
+  if (!modelPlace) return [`${noServer}: run one at port ${port}`]
   if (namedFile) return [`No model at ${namedFile}: correct VX_QUORLIX_QWEN4_MODEL_PATH`, ...orPut]
   return [`${NO_LOCAL_MODEL}: ${put}`]
 }

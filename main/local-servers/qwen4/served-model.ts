@@ -8,6 +8,8 @@ export interface ServedModel {
   readonly isQwen4: boolean
   /** False for a model that can only talk. */
   readonly takesTools: boolean
+  /** Nobody can tell it to answer without thinking: it would only begin anew. */
+  readonly thinksFreely?: boolean
   readonly foreign?: ForeignModel
 }
 
@@ -15,13 +17,15 @@ export interface ServedModel {
 export const expectedModel: ServedModel = { isQwen4: true, takesTools: true }
 
 const architectureOfQwen4 = 'qwen4exp'
+const thinkingSwitch = 'enable_thinking'
 
 /** A file's name can't tell: whatever people import gets the same one. */
-export function servedModel(
-  { architecture = architectureOfQwen4, takesTools = true }: Pick<Qwen4Health, 'architecture' | 'takesTools'>,
-  foreign?: ForeignModel,
-): ServedModel {
-  if (!foreign) return { isQwen4: architecture === architectureOfQwen4, takesTools }
-  const name = path.basename(foreign.name ?? '')
-  return { isQwen4: isQwen4ModelId(name), takesTools: foreign.takesTools, foreign }
+export function servedModel(health: Partial<Qwen4Health>, foreign?: ForeignModel): ServedModel {
+  if (foreign) {
+    const isQwen4 = isQwen4ModelId(path.basename(foreign.name ?? ''))
+    return { isQwen4, takesTools: foreign.takesTools, foreign }
+  }
+  const { architecture = architectureOfQwen4, takesTools = true, thinkingControl = thinkingSwitch } = health
+  const isQwen4 = architecture === architectureOfQwen4
+  return { isQwen4, takesTools, ...(!isQwen4 && thinkingControl !== thinkingSwitch && { thinksFreely: true }) }
 }

@@ -96,7 +96,7 @@ test('without a model, a question waits for the one that is being imported', asy
   state.phase = null
   transfers.emit('status-change')
   expect((await ask(await baseUrl)).said).toBe(answer)
-  expect(supervisor.model).toEqual({ isQwen4: false, takesTools: true })
+  expect(supervisor.model).toEqual({ isQwen4: false, takesTools: true, thinksFreely: true })
 })
 
 test('what the server has read goes with its person, also when an earlier run has left it', async () => {

@@ -1,8 +1,10 @@
 import { expect, test, vi } from 'vitest'
+import { NO_LOCAL_MODEL } from '#shared/contracts/local-model.ts'
 import { ERGO_API_KEY_SECRET_NAME } from '../../inference/provider-keys.ts'
 import { findFallback } from '../fallback-model.ts'
 import { startTestRuntime } from '../runtime.fixture.ts'
 import { dispatchIdeInvoke } from './dispatch-ide-invoke.ts'
+import { completeAddress } from './provider-invokes.ts'
 
 test('a server of the person is asked as soon as it is named, and steps in for the local one', async () => {
   const routes = { 'GET /health': { ok: true, model: 'big', max_ctx: 65_536 } }
@@ -31,6 +33,9 @@ test('a server of the person is asked as soon as it is named, and steps in for t
   const ergo = { current, refresh: async () => current }
   const away = { ...runtime, providers: { ...runtime.providers, ergo }, getCloudAuthHeader: async () => null }
   expect(await findFallback(failure, away)).toBeNull()
+  // There is nothing else to wait for.
+  const withoutModel = { ...failure, localError: `${NO_LOCAL_MODEL}: get one` }
+  expect(await findFallback(withoutModel, away)).toMatchObject({ routeLabel: 'Ergo' })
 
   // What isn't named stays, and nothing typed is no key.
   await invoke('ergoSetEndpoint')
@@ -50,6 +55,15 @@ test('another server does not get the key of the last one', async () => {
   expect(key.load()).toBe('mine')
   await setEndpoint({ url: 'http://localhost:2' })
   expect(key.load()).toBeNull()
+})
+
+test('what is typed without a scheme is a service by its name, or a server nearby', () => {
+  const services = ['api.corp.com/v1', 'API.corp.com', 'api.corp.com.', 'api.corp.com:443', 'llm.corp.рф/v1']
+  const nearby = ['127.0.0.1:8080', '192.168.0.7/v1', '[::1]:80', 'box', 'box/v1.2', 'api.corp.com:8080']
+  nearby.push('box.local', 'box.lan:1/v1', 'box.Home/v1', 'llm.corp.internal', 'vllm.localhost')
+  expect(services.map(completeAddress)).toEqual(services.map((address) => `https://${address}`))
+  expect(nearby.map(completeAddress)).toEqual(nearby.map((address) => `http://${address}`))
+  expect(['', ' http://api.corp.com '].map(completeAddress)).toEqual(['', 'http://api.corp.com'])
 })
 
 test('without a key nobody is asked', async () => {

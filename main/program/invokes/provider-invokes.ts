@@ -34,7 +34,8 @@ const providerInvokes = invokeFamily<ProviderCalls, DesktopRuntime>({
   ergoGetStatus: refreshErgo,
   async ergoSetEndpoint(runtime, { url, apiKey }) {
     const { ergoEndpointUrl: before } = runtime.prefs
-    const ergoEndpointUrl = completeAddress(textOf(url)) ?? before
+    const typed = textOf(url)
+    const ergoEndpointUrl = typed === undefined ? before : completeAddress(typed)
     // The key of one server is never shown to another one. An address that was no address yet is only completed.
     const [from, to] = [ergoHost(before), ergoHost(ergoEndpointUrl)]
     const isElsewhere = Boolean(from && to && from !== to)
@@ -60,8 +61,17 @@ const providerInvokes = invokeFamily<ProviderCalls, DesktopRuntime>({
   },
 })
 
-/** People type `127.0.0.1:8080`. */
-const completeAddress = (typed: string | undefined) => typed?.trim().replace(/^(?!\w+:\/\/)(?=.)/, 'http://')
+/** Nobody has certificates for these, nor for bare addresses. */
+const nearby = /\.(?:local|lan|home|internal|localhost|arpa|\d+)\.?$/
+
+/** People type `127.0.0.1:8080`, and `api.example.com/v1`, whose key must not travel in the clear. */
+export function completeAddress(typed: string): string {
+  const address = typed.trim()
+  if (!address || /^\w+:\/\//.test(address)) return address
+  const { hostname = '', port } = URL.parse(`https://${address}`) ?? {}
+  const isService = port === '' && hostname.includes('.') && !nearby.test(hostname)
+  return `${isService ? 'https' : 'http'}://${address}`
+}
 
 const ergoHost = (ergoEndpointUrl: string) => URL.parse(resolveEffectiveErgoEndpointUrl({ ergoEndpointUrl }))?.hostname
 

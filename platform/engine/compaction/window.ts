@@ -43,15 +43,19 @@ export function windowIsFull(context: ContextMessages, window: number, config: E
 }
 
 /** Each provider says in its own words that a request doesn't fit into the model's window. */
-const ofContext = /context (length|size|window)/i
+const ofContext = /context (length|size|window|limit)/i
 const ofLength = /too long|tokens?\b.*(exceed|limit|maximum)|(exceed|limit|maximum)\b.*token/i
+/** How much may be answered. Who refuses that says nothing of the conversation. */
+const answerLimit = /max_(?:completion_|output_)?tokens/g
 
 export function isTooLong(error: { readonly message: string; readonly status?: number } | undefined): boolean {
   if (!error) return false
   const { message, status } = error
   // Some say it when the answer has begun, and then there is no status.
   if (status === undefined) return ofContext.test(message)
-  return (status === 400 || status === 413) && (ofContext.test(message) || ofLength.test(message))
+  return (
+    (status === 400 || status === 413) && (ofContext.test(message) || ofLength.test(message.replace(answerLimit, '')))
+  )
 }
 
 /** The first message that stays as it is: the newest that fit, and at least what nobody has answered yet. */

@@ -96,6 +96,27 @@ test.each<Json>([
   expect(answer.end).toThrow("The model's answer can't be read: ")
 })
 
+test.each<[Json, object]>([
+  [{ choices: [{ delta: {}, finish_reason: 'function_call_filter: MALFORMED_FUNCTION_CALL' }] }, { network: true }],
+  [{ error: { message: 'Sorry', code: 'server_error' } }, { type: 'server_error', message: 'Sorry' }],
+  [{ error: { message: 'Busy', code: 503 } }, { status: 503 }],
+])('a fault that is told in mid-answer fails it: %j', (chunk, failure) => {
+  const answer = collectAnswer('msg_00000001', () => {})
+  answer.take({ choices: [{ delta: { content: 'Hi' } }] })
+  expect(() => answer.take(chunk)).toThrow(expect.objectContaining(failure))
+})
+
+test.each<Json>([
+  { error: null, usage: {} },
+  { choices: [], error: {} },
+  { choices: [], error: { message: '', code: 0 } },
+])('a good answer may end with %j', (chunk) => {
+  const answer = collectAnswer('msg_00000001', () => {})
+  answer.take({ choices: [{ delta: { content: 'Hi' }, finish_reason: 'stop' }] })
+  answer.take(chunk)
+  expect(answer.end().finish).toBe('stop')
+})
+
 test('an answer without an end is cut off', () => {
   const answer = collectAnswer('msg_00000001', () => {})
   const chunk = { choices: [{ delta: { content: 'x'.repeat(1_000_000) } }] }

@@ -23,8 +23,8 @@ type Fields = Readonly<Record<string, Json>>
 /** In bytes. Nobody reads a longer one, and a model that doesn't come to an end would fill the memory. */
 const longestAnswer = 2_000_000
 
-/** Finish reasons that tell of a fault of the provider. */
-const faults: ReadonlySet<string> = new Set(['error', 'network_error', 'insufficient_system_resource'])
+/** Finish reasons that tell of a fault of the provider, or of a call that the model has garbled. */
+const faults = /^(?:error|network_error|insufficient_system_resource)$|malformed_function_call/i
 
 interface Call {
   readonly id: string
@@ -105,17 +105,17 @@ export function collectAnswer(messageID: string, receive: (piece: AnswerPiece) =
       const choices = isRecord(chunk) ? chunk.choices : chunk
       if (!isListOfRecords(choices)) strange ??= chunk
       if (!isRecord(chunk)) return false
-      if (chunk.error) throw reportedFailure(chunk.error)
+      if (saysSomething(chunk.error)) throw reportedFailure(chunk.error)
       if (isRecord(chunk.usage)) usage = chunk.usage
       const choice = Array.isArray(choices) ? choices[0] : undefined
       if (!isRecord(choice)) return false
-      if (choice.error) throw reportedFailure(choice.error)
+      if (saysSomething(choice.error)) throw reportedFailure(choice.error)
       const message = choice.delta ?? choice.message
       if (isRecord(message)) takeMessage(message)
       else if (message !== null && message !== undefined) strange ??= choice
       hasSpoken ||= isRecord(message)
       finishReason = textOf(choice.finish_reason) || finishReason
-      if (finishReason && faults.has(finishReason)) throw brokenOff(finishReason)
+      if (finishReason && faults.test(finishReason)) throw brokenOff(finishReason)
       if (finishReason && !hasSpoken) throw unreadable(choice)
       if (bytes <= longestAnswer) return false
       finishReason = 'length'
@@ -169,6 +169,9 @@ function merge(target: Record<string, Json>, source: Fields) {
 const isListOfRecords = (value: Json | undefined) =>
   value === null || value === undefined || (Array.isArray(value) && value.every(isRecord))
 const isText = (value: Json | undefined) => value === null || value === undefined || typeof value === 'string'
+/** Some servers write an error into each chunk, and leave it empty when all is well. */
+const saysSomething = (error: Json | undefined) =>
+  isRecord(error) ? Object.values(error).some(Boolean) : Boolean(error)
 const textOf = (value: Json | undefined) => (typeof value === 'string' ? value : '')
 const isEmpty = (fields: object) => Object.keys(fields).length === 0
 const isRecord = (value: Json | undefined): value is Fields => Predicate.isObject(value)

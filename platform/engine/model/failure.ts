@@ -23,10 +23,13 @@ export async function statusFailure(response: Response): Promise<ModelFailure> {
 /** The provider reported an error in the middle of an answer, when the status had already said that all is well. */
 export function reportedFailure(error: unknown): ModelFailure {
   const { type, code } = Predicate.isObject(error) ? error : {}
+  const status = typeof code === 'number' && code >= 400 && code < 600 ? code : undefined
   return new ModelFailure({
     message: wordsOf(error) || 'The provider reported an error without a word.',
-    status: typeof code === 'number' && code >= 400 && code < 600 ? code : undefined,
-    type: text(type),
+    status,
+    type: text(type) || text(code),
+    // A gateway says there why somebody else has refused.
+    response: status === undefined ? undefined : { status, body: JSON.stringify(error) },
   })
 }
 
@@ -54,7 +57,8 @@ export const unreadable = (answer: unknown) => {
 
 function errorRecord(body: string): { message: string; type?: string } {
   try {
-    const answer = JSON.parse(body)
+    // Some wrap it in a list.
+    const [answer] = [JSON.parse(body)].flat()
     const error = answer?.error ?? answer
     return { message: wordsOf(error), type: text(error?.type) }
   } catch {

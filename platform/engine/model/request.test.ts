@@ -103,6 +103,7 @@ const failures: [string, Answer, Partial<FailedRequest>][] = [
     { message: 'Slow down.', status: 429, retryAfterMs: 2000 },
   ],
   ['a status without a message', { status: 502, body: 'Bad gateway' }, { message: 'Bad gateway', status: 502 }],
+  ['an error in a list', { status: 400, body: [{ error: { message: 'No.' } }] }, { message: 'No.', status: 400 }],
   ['a status without a word', { status: 500, body: {} }, { message: 'HTTP 500', status: 500 }],
   [
     'an error in the middle of an answer',

@@ -41,3 +41,10 @@ test('so it is of a tool of somebody else, whose arguments keep their names and 
     required: ['title'],
   })
 })
+
+test.each([Schema.Struct({}), {}, { type: 'object', required: [] }])(
+  'a tool without arguments says so in full',
+  (input) => {
+    expect(toolParameters(input)).toEqual({ type: 'object', properties: {} })
+  },
+)

@@ -1,13 +1,15 @@
+import { isDeepStrictEqual } from 'node:util'
 import { Predicate, Schema } from 'effect'
 import type { JsonSchema } from '../contract/common.ts'
 
 const known = new WeakMap<object, JsonSchema>()
 
-/** The input of a tool as the model is told of it. */
+/** The input of a tool as the model is told of it. Some providers refuse all tools if one names no arguments. */
 export function toolParameters(input: Schema.Top | JsonSchema): JsonSchema {
   let parameters = known.get(input)
   if (!parameters) {
-    parameters = concise(Schema.isSchema(input) ? documentOf(input) : input) as JsonSchema
+    const told = concise(Schema.isSchema(input) ? documentOf(input) : input) as JsonSchema
+    parameters = { type: 'object', properties: {}, ...told }
     known.set(input, parameters)
   }
   return parameters
@@ -48,6 +50,9 @@ function saysNothing(keyword: string, value: unknown): boolean {
     keyword === '$schema' ||
     keyword === 'title' ||
     (keyword === 'default' && value === null) ||
+    (keyword === 'required' && Array.isArray(value) && value.length === 0) ||
+    // So an object without a member is described.
+    (keyword === 'not' && isDeepStrictEqual(value, { type: 'null' })) ||
     (keyword === 'additionalProperties' && value === true)
   )
 }

@@ -1,10 +1,10 @@
 import type { ModelMessage, ModelPart, ModelResult, PromptFile, ToolState, WireExtras } from '../contract/records.ts'
 import type { StoredAnswer, StoredMessage, TranscriptToMessages } from '../parts.ts'
-import { refusesFiles, withoutFiles } from './refused-files.ts'
+import { lastRefusal, withoutFiles } from './refused-files.ts'
 
 /** What a model is told of a transcript; the same transcript always gives the same messages. */
 export const transcriptToMessages: TranscriptToMessages = (transcript, providerID) => {
-  const refusal = transcript.findLastIndex(refusesFiles)
+  const refusal = lastRefusal(transcript)
   return transcript.flatMap((message, index) =>
     messagesOf(index < refusal ? withoutFiles(message) : message, providerID),
   )

@@ -3,7 +3,7 @@ import { decodeLocalModelSnapshot } from '#shared/contracts/local-model.ts'
 import { decodeErgoStatus, decodeFireworksStatus } from '#shared/contracts/status.ts'
 import { decodeModelList } from '#shared/models/picker-models.ts'
 import { buildModelList, type ModelSources } from './model-list.ts'
-import { buildModelPickerRows, modelPickerRows, type RowSources } from './model-rows.ts'
+import { buildModelPickerRows, chosenContextLimit, modelPickerRows, type RowSources } from './model-rows.ts'
 
 const nothing: ModelSources = { localModel: null, ergoStatus: null, subqStatus: null, fireworksStatus: null }
 
@@ -66,6 +66,20 @@ test('the agent is free only where a model of this machine answers', () => {
       ?.detailNote
   expect(note({ installed: true })).toContain('($0.00)')
   expect(note({})).toBe('Local-first coding agent · Your own server or key')
+})
+
+test('the agent remembers as much as the model that answers it', () => {
+  const ergoStatus = decodeErgoStatus({ configured: true, maxCtx: 400_000 })
+  const limit = (qwen4: object) => {
+    const sources = {
+      ...shown,
+      ergoStatus,
+      localModel: localModel({ qwen4 }),
+      selectedModel: 'agent-tavik/agent-tavik',
+    }
+    return chosenContextLimit({ ...sources, availableModels: buildModelList([], sources) })
+  }
+  expect([limit({}), limit({ installed: true, effectiveContextTokens: 65_536 })]).toEqual([400_000, 65_536])
 })
 
 test('the agent is offered where it can work', () => {

@@ -21,7 +21,7 @@ import { formatBytes, hardwareSummaryText } from '../../base/format.ts'
 import { isQwen4VisionReady } from '../../base/image-models.ts'
 import type { ModelPickerOption } from '../../base/model-labels.ts'
 import type { AppModel } from './app-model.ts'
-import { activeQwen4Variant, activeZuzuravVariant, isAnsweredElsewhere } from './local-model.ts'
+import { activeQwen4Variant, activeZuzuravVariant, isAnsweredElsewhere, localVariantInQuestion } from './local-model.ts'
 import { buildModelList, type ModelSources } from './model-list.ts'
 
 export type RowSources = ModelSources & Pick<AppModel, 'availableModels' | 'authState'>
@@ -85,16 +85,23 @@ const cloudRow = (entry: ModelPickerEntry): Row => ({
 
 /** How many tokens the chosen model can keep in mind, as far as that is known. */
 export function chosenContextLimit(
-  model: Pick<AppModel, 'availableModels' | 'localModel' | 'selectedModel'>,
+  model: ModelSources & Pick<AppModel, 'availableModels' | 'selectedModel'>,
 ): number | undefined {
-  const { availableModels, localModel, selectedModel } = model
+  const { availableModels, selectedModel } = model
   const entry = availableModels.find(({ id }) => id === selectedModel)
-  return isAgentTavikModelId(selectedModel) ? agentContextLimit(localModel, entry) : entry?.contextLimit
+  return isAgentTavikModelId(selectedModel) ? agentContextLimit(model, entry) : entry?.contextLimit
 }
 
-/** The agent has that of the model on which it runs. */
-const agentContextLimit = (localModel: LocalModelSnapshot | null, entry: ModelPickerEntry | undefined) =>
-  localModel?.qwen4?.effectiveContextTokens ?? entry?.contextLimit
+/** The agent has that of the model on which it runs. Without one here, that is the first of these which the host can ask. */
+function agentContextLimit(sources: ModelSources, entry: ModelPickerEntry | undefined): number | undefined {
+  const { ergoStatus, fireworksStatus, localModel, subqStatus } = sources
+  const { installed, server } = localVariantInQuestion(localModel, '')
+  const local = localModel?.qwen4?.effectiveContextTokens ?? entry?.contextLimit
+  if (installed || server === 'ready' || localModel?.qwen4?.isElsewhere) return local
+  if (fireworksStatus?.reachable) return fireworksStatus.maxCtx
+  if (subqStatus?.reachable) return pickerModels.subq.contextLimit
+  return ergoStatus?.maxCtx ?? local
+}
 
 function agentTavikRow(entry: ModelPickerEntry, sources: RowSources): Row {
   const { localModel } = sources
@@ -103,7 +110,7 @@ function agentTavikRow(entry: ModelPickerEntry, sources: RowSources): Row {
   const ownName = qwen4?.modelName === pickerModels.qwen4.name ? undefined : qwen4?.modelName
   const engine = qwen4?.installed ? (ownName ?? 'Quorlix Qwen4-35B-A3B') : 'Offline scaffold'
   return {
-    ...usual({ ...entry, contextLimit: agentContextLimit(localModel, entry) }, pickerModels.agentTavik),
+    ...usual({ ...entry, contextLimit: agentContextLimit(sources, entry) }, pickerModels.agentTavik),
     name: pickerModels.agentTavik.name,
     providerId: 'agent-tavik',
     providerName: 'Vantrel',

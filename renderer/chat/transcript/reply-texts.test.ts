@@ -69,6 +69,11 @@ test.each<[Partial<TurnStats>, string, string]>([
     'Decode: 120.5 tok/s · Output: 241 tok · DUzeze avg accept: 2.50',
   ],
   [
+    { servedName: 'mistral-large' },
+    'mistral-large · 120.5 tok/s · 1.2s TTFT',
+    'Decode: 120.5 tok/s · TTFT: 1234 ms · Output: 241 tok',
+  ],
+  [
     { model: 'tavik', fastPath },
     'Agent Tavik · Instant · 1ms · $0.00',
     'Fast-path: hi (reflex_canned) · Latency: 1 ms',
@@ -76,7 +81,7 @@ test.each<[Partial<TurnStats>, string, string]>([
 ])('%j', (changes, line, tooltip) => {
   const measured = { stats: { ...stats, ...changes } }
   expect(formatTurnStatsLine(measured)).toBe(line)
-  expect(formatTurnStatsTooltip(measured)).toBe(`Model: ${measured.stats.model} · ${tooltip}`)
+  expect(formatTurnStatsTooltip(measured)).toBe(`Model: ${changes.servedName ?? measured.stats.model} · ${tooltip}`)
 })
 
 test.each([

@@ -8,13 +8,15 @@ type Reply = Pick<AppMessage, 'stats' | 'model'>
 /** Who gave a reply and how fast, in one line; undefined when nothing was measured. */
 export function formatTurnStatsLine({ stats, model = '' }: Reply): string | undefined {
   if (!stats) return undefined
-  const { fastPath, outputTokens, tokPerSec, ttftMs } = stats
+  const { fastPath, outputTokens, servedName, tokPerSec, ttftMs } = stats
   const id = stats.model || model
   const isMeasured = outputTokens > 0 && tokPerSec > 0
   const decodeMs = isMeasured ? (outputTokens / tokPerSec) * 1000 : stats.decodeMs
   const line = formatTurnFooterParts({
-    providerLabel: providerBadge(id),
-    modelLabel: modelDisplayName(id),
+    // A server of another make says itself who has answered.
+    ...(servedName
+      ? { modelLabel: servedName }
+      : { providerLabel: providerBadge(id), modelLabel: modelDisplayName(id) }),
     stats: { ttftMs, decodeMs, outputTokens: outputTokens || (tokPerSec > 0 ? 1 : 0), ...(fastPath && { fastPath }) },
   })
   const note = fastPath ? '$0.00' : stats.duzezeActive && 'DUzeze'
@@ -65,7 +67,7 @@ function fastPathLabel({ tier, lookupProvider = 'none' }: FastPathInfo): string 
 /** All that is known of how a reply came about. */
 export function formatTurnStatsTooltip({ stats }: Reply): string | undefined {
   if (!stats) return undefined
-  const { avgAccept, duzezeActive, fastPath, model, ...measured } = stats
+  const { avgAccept, duzezeActive, fastPath, model, servedName = model, ...measured } = stats
   const parts = fastPath
     ? [
         `Fast-path: ${fastPath.ruleId} (${fastPath.tier})`,
@@ -80,7 +82,7 @@ export function formatTurnStatsTooltip({ stats }: Reply): string | undefined {
         duzezeActive &&
           (avgAccept === undefined ? 'DUzeze speculative decode' : `DUzeze avg accept: ${avgAccept.toFixed(2)}`),
       ]
-  return [model && `Model: ${model}`, ...parts].filter(Boolean).join(' · ') || undefined
+  return [servedName && `Model: ${servedName}`, ...parts].filter(Boolean).join(' · ') || undefined
 }
 
 const figures = [

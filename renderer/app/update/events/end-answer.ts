@@ -160,7 +160,10 @@ export function endReply(reply: AppMessage, event: EndedEvent, at: number, selec
   const model = told?.model || reply.model || selectedModel
   const durationMs = activityDurationMs(startedAtMs, at) ?? null
   const ttftMs = activityDurationMs(startedAtMs, reply.firstTokenAtMs ?? 0) ?? 0
-  const stats = told ? { ...told, model, ttftMs: told.ttftMs || ttftMs } : measuredHere(model, ttftMs, durationMs)
+  const isMeasured = ttftMs > 0 && !event.isByProgram
+  const stats = told
+    ? { ...told, model, ttftMs: told.ttftMs || ttftMs }
+    : isMeasured && measuredHere(model, ttftMs, durationMs)
   return {
     ...said,
     startedAtMs,
@@ -180,8 +183,13 @@ export function endReply(reply: AppMessage, event: EndedEvent, at: number, selec
 }
 
 /** Without figures from the host, the page still knows when the first word came. */
-const measuredHere = (model: string, ttftMs: number, durationMs: number | null): TurnStats | null =>
-  ttftMs > 0 ? { model, ttftMs, decodeMs: Math.max(1, durationMs ?? 0), outputTokens: 0, tokPerSec: 0 } : null
+const measuredHere = (model: string, ttftMs: number, durationMs: number | null): TurnStats => ({
+  model,
+  ttftMs,
+  decodeMs: Math.max(1, durationMs ?? 0),
+  outputTokens: 0,
+  tokPerSec: 0,
+})
 
 /** The agent doesn't get the last prompt of a conversation. It stays in sight; the turn that it was said into goes on. */
 export function dropPrompt(model: AppModel, conversationId: string): AppModel {

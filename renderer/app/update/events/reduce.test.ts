@@ -93,6 +93,8 @@ test('a reply grows from thoughts, words and deeds, and is kept', () => {
     stats: { model: signedIn.selectedModel, ttftMs: 1000, decodeMs: 8000 },
   })
   expect(lastOf(model)).not.toHaveProperty('statusPhase')
+  const byProgram = { kind: 'ended', ending: 'finished', text: '', conversationId: 'c', isByProgram: true } as const
+  expect(lastOf(play(atWork(signedIn), reply('It is off.'), byProgram).model)).not.toHaveProperty('stats')
   expect(model).toMatchObject({ streaming: false, activeTurnId: '', conversations: [{ updatedMs: 9000 }] })
   expect(argsOf('SaveAppAssistantTurn')).toMatchObject([
     { turnId: 'turn', text: 'There it is.', ending: 'finished', startedByHost: false },
