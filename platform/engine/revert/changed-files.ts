@@ -1,4 +1,4 @@
-import type { FileChange } from '../store/file-changes.ts'
+import type { FileChange, Moment } from '../store/file-changes.ts'
 import type { StagedRevert } from '../store/sessions.ts'
 import type { EngineStore } from '../store/store.ts'
 
@@ -17,6 +17,23 @@ export const changesOf = (
   sessionID: string,
   { files, messageID }: Pick<StagedRevert, 'files' | 'messageID'>,
 ): readonly FileChange[] => (files ? fileChanges.ofTurnsSince(sessionID, messageID) : [])
+
+/**
+ * Whether "Undo" has taken a change back since a moment, in any chat, so that it may still come again. What it has left alone
+ * stands, and so does what waits for the second press.
+ */
+export function takenBackSince(store: EngineStore, moment: Moment): (change: FileChange) => boolean {
+  const ids = new Set<number>()
+  for (const sessionID of store.sessions.withStagedRevert()) {
+    const staged = store.sessions.stagedRevert(sessionID)!
+    if (staged.newestChange < moment.id) continue
+    const stands = isIn([...staged.skippedFiles, ...staged.unclearFiles, ...staged.wantedFiles])
+    for (const { id, path } of changesOf(store, sessionID, staged)) {
+      if (id <= staged.newestChange && !stands(path)) ids.add(id)
+    }
+  }
+  return ({ id }) => ids.has(id)
+}
 
 export function isIn(paths: readonly string[]): (path: string) => boolean {
   const all = new Set(paths)

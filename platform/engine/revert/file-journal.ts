@@ -7,6 +7,7 @@ import { storePromise } from '../store/database.ts'
 import type { Turn } from '../store/file-changes.ts'
 import type { EngineStore } from '../store/store.ts'
 import { slashed } from '../tools/resolve-links.ts'
+import { takenBackSince } from './changed-files.ts'
 import { type Company, makeCompany } from './company.ts'
 import { type EarlyLook, lookEarly } from './early-look.ts'
 import { find, findNow, hashOfFound, inJournal, isLarge, isPartOfDatabase, markOfLog } from './found-file.ts'
@@ -117,6 +118,7 @@ export function makeFileJournal({
         early: await watched.early,
         hadCompany: company?.hasMetOthers() ?? false,
         isSpokenOf: spokenOf(store, command),
+        findTakenBack: () => takenBackSince(store, command.since),
       }
       await inTurn(chat, () => {
         // Only others still have to keep its changes apart.

@@ -94,6 +94,8 @@ interface Surroundings {
   /** Commands of other chats ran beside it. */
   readonly hadCompany: boolean
   readonly isSpokenOf: (path: string) => Promise<boolean>
+  /** Gives what "Undo" has taken back by now. */
+  readonly findTakenBack: () => (change: FileChange) => boolean
 }
 
 /** Notes what a command that has ended did to files, one by one: all at once would hold everything else up. */
@@ -148,9 +150,9 @@ class ChangeNotes {
   async noteNamed(): Promise<void> {
     const { fileChanges } = this.#around
     const { since, turnID } = this.#command
-    const theirs = fileChanges
-      .notedSince(since)
-      .filter((change) => change.begun > since.id && change.turnID !== turnID && change.whose !== 'unclear')
+    const theirs = this.#notedBeside().filter(
+      (change) => change.begun > since.id && change.turnID !== turnID && change.whose !== 'unclear',
+    )
     for (const file of this.#command.named) {
       const now = await this.#look(file.path)
       // What is new in a database at work stands in its log. Nobody can take that back.
@@ -166,12 +168,13 @@ class ChangeNotes {
   }
 
   /** `theirs` are changes that other turns have begun meanwhile. */
-  #noteNamedFile({ id, isNew, path }: NamedFile, now: Found, theirs: readonly FileChange[]): void {
+  #noteNamedFile({ id, isNew, path, ...former }: NamedFile, now: Found, theirs: readonly FileChange[]): void {
     const { early, fileChanges } = this.#around
     const seen = early?.get(path)
     const hash = hashOfFound(now)
     const { from, own } = ownPart(hash, seen, theirs)
-    if (own === hash && from === hash) {
+    const isAsBefore = hash === former.hash && theirs.length === 0
+    if ((own === hash && from === hash) || isAsBefore) {
       if (isNew) this.#made.push({ path, id })
       else this.#end(this.#joinParts(id, path), path, now)
       return
@@ -186,14 +189,14 @@ class ChangeNotes {
 
   /** What may have changed besides the named files, in any order. */
   async findUnnamed(): Promise<readonly UnnamedFile[]> {
-    const { chat, copies, fileChanges } = this.#around
-    const { findOthers, named, since, started, unnamed } = this.#command
+    const { chat, copies } = this.#around
+    const { findOthers, named, started, unnamed } = this.#command
     const [changed, found] = await Promise.all([copies.changed(unnamed), findOthers?.() ?? []])
     // What another chat only found unclear may be this one's.
     const isSure = ({ sessionID, whose }: FileChange) => chat.has(sessionID) || whose !== 'unclear'
     /** Of others only the name is told. */
     const isKnown = ({ after, before, isOpen }: FileChange) => isOpen || before !== after
-    const known = fileChanges.notedSince(since).filter((change) => isSure(change) && isKnown(change))
+    const known = this.#notedBeside().filter((change) => isSure(change) && isKnown(change))
     const noted = Map.groupBy(known, ({ path }) => path)
     this.#committed = new Map(found.map(({ before, path }) => [slashed(path), before]))
     const seen = new Set([...named, ...unnamed].map(({ path }) => path))
@@ -209,6 +212,12 @@ class ChangeNotes {
     const groups = await writtenAtOnce(old, started)
     this.#atOnce = new Set(groups.filter(({ length }) => length >= many).flat())
     return files
+  }
+
+  /** What anybody has done meanwhile. What was taken back since is no work any more. */
+  #notedBeside(): readonly FileChange[] {
+    const isTakenBack = this.#around.findTakenBack()
+    return this.#around.fileChanges.notedSince(this.#command.since).filter((change) => !isTakenBack(change))
   }
 
   async noteUnnamed(files: readonly UnnamedFile[]): Promise<void> {
@@ -258,8 +267,11 @@ class ChangeNotes {
       this.#leave(path, { before, after: first.before, isCommitted, since })
     }
     if (last.isOpen) return
+    const now = hashOfFound(await this.#look(path))
     // Only the hash of what it has left is known.
-    if (last.whose === 'unclear') this.#around.fileChanges.goOn(last, hashOfFound(await this.#look(path)))
+    if (last.whose === 'unclear') this.#around.fileChanges.goOn(last, now)
+    // Somebody has brought back what others had changed.
+    else if (before && hashOfHeld(before) === now) return
     else if (last.after === undefined) this.#made.push({ path })
     else this.#shared.push({ path, before: this.#stored(last.after) ?? notKept })
   }

@@ -16,6 +16,7 @@ const inputs = [
     command: `prettier --write docs/ 'assets/*.{scss,less}' *.test.js; for name in one two; do sort "$name.csv"; done; sh ./tidy`,
   },
   { path: 'C:\\shop\\lib\\start.ts' },
+  { command: 'grep -rn total .; git apply <<E\n--- a/src/sums.ts\n+++ b/src/sums.ts\n@@ -1 +1 @@\n-1\n+2\nE' },
   { cwd: folder, path: 'Übersicht', content: "folder = path.join(root, 'data', day)" },
 ]
 
@@ -41,6 +42,7 @@ work(
   'msg_5',
   [
     { path: 'edited.md', oldString: 'a', newString: 'b' },
+    { path: 'renamed.ts', oldString: 'sum', newString: 'total' },
     { path: 'tidy', oldString: '', newString: 'rm -r cache' },
   ],
   'edit',
@@ -59,6 +61,7 @@ test.each([
   ['ui/item.css', 'its name in any folder'],
   ['assets/page.less', 'its ending among others'],
   ['page.test.js', 'the whole of its ending'],
+  ['src/sums.ts', 'its name in a diff'],
   ['one.csv', 'its ending behind a variable'],
 ])('the agent has spoken of %s: %s', async (path) => {
   expect(await spokenOf(store, { sessionID, turnID })(`${folder}/${path}`)).toBe(true)
@@ -77,6 +80,7 @@ test.each([
   ['content/letter.md', 'only by the name of an argument'],
   ['open.md', 'only to read it'],
   ['edited.md', 'only to edit it'],
+  ['renamed.ts', 'only to edit it, though it searches for the new word'],
   ['patched.md', 'only to patch it'],
 ])("the agent hasn't spoken of %s: %s", async (path) => {
   expect(await spokenOf(store, { sessionID, turnID })(`${folder}/${path}`)).toBe(false)

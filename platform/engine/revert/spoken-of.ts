@@ -49,11 +49,14 @@ export function spokenOf(store: EngineStore, turn: Turn): (path: string) => Prom
 /** What tools run, by the names of their arguments. */
 const runs = ['command', 'code']
 
+/** "a/" and "b/" are no folders there. */
+const sideOfDiff = /^((?:---|\+\+\+) )[ab]\//gm
+
 interface Text {
   readonly text: string
   readonly isRun: boolean
-  /** The name of a file that is only edited. */
-  readonly isEdited: boolean
+  /** The name of a file that is only edited, or what stands in it. */
+  readonly ofEdit?: 'name' | 'words'
 }
 
 async function readWords({ sessions, transcript }: EngineStore, { sessionID, turnID }: Turn): Promise<Words> {
@@ -73,14 +76,14 @@ async function readWords({ sessions, transcript }: EngineStore, { sessionID, tur
     await nextTurn()
   }
   const commands = join(calls.flat().filter(({ isRun }) => isRun))
-  const isScript = ({ text }: Text) => {
-    const name = isOneWord(text) && /[^/\\]+$/.exec(text)?.[0]
+  const isScript = ({ ofEdit, text }: Text) => {
+    const name = ofEdit !== 'words' && isOneWord(text) && /[^/\\]+$/.exec(text)?.[0]
     return name && holds(commands, { kind: 'name', way: [name] })
   }
   const [orders, prose]: [Text[], Text[]] = [[], []]
   for (const texts of calls) {
     const isRun = texts.some(isScript)
-    for (const text of texts.filter(({ isEdited }) => isRun || !isEdited)) {
+    for (const text of texts.filter(({ ofEdit }) => isRun || ofEdit !== 'name')) {
       const isOrder = isRun || text.isRun || isOneWord(text.text)
       ;(isOrder ? orders : prose).push(text)
     }
@@ -95,8 +98,9 @@ async function readWords({ sessions, transcript }: EngineStore, { sessionID, tur
 function* textsIn(input: unknown, isEdit: boolean, name = ''): Generator<Text> {
   if (typeof input === 'string') {
     // A patch names its files between the lines.
-    const text = name === 'patchText' ? input.replace(/^\*\*\* .*/gm, '') : input
-    yield { text: text.normalize(), isRun: runs.includes(name), isEdited: isEdit && name === 'path' }
+    const text = name === 'patchText' ? input.replace(/^\*\*\* .*/gm, '') : input.replace(sideOfDiff, '$1')
+    const ofEdit = isEdit ? (name === 'path' ? 'name' : 'words') : undefined
+    yield { text: text.normalize(), isRun: runs.includes(name), ofEdit }
   }
   if (typeof input !== 'object' || input === null) return
   for (const [key, value] of Object.entries(input)) yield* textsIn(value, isEdit, Array.isArray(input) ? name : key)

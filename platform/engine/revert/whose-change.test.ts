@@ -198,6 +198,25 @@ test('of a script in the background, also what it does before and after other co
   await close()
 })
 
+test.each([
+  { change: 'delete it', deletes: [{ call: 'shell', input: { command: 'rm letter.md' } }] },
+  { change: 'write it anew', deletes: [write('letter.md', 'Dear Bob\n')] },
+])('what was taken back beside a script in the background is no work of it: $change', async ({ deletes }) => {
+  const answers = [[shell('sh work', { background: true })], ['It runs.'], deletes, ['Done.'], ['It has ended.']]
+  const { at, ask, close, event, folder, read, undo, undoUnclear } = await startWithCommands([], { answers })
+  await writeFile(at('work'), waits)
+  await writeFile(at('letter.md'), 'Dear Ann\n')
+  await ask('Begin')
+  await ask('Work')
+  expect([await undo(), await read('letter.md')]).toEqual([nothingLeft, 'Dear Ann\n'])
+  await writeFile(`${folder}-go`, '')
+  await event('experimental.job.updated', 2)
+  expect([await undo(), await undoUnclear()]).toEqual([nothingLeft, nothingLeft])
+  expect(await read('letter.md')).toBe('Dear Ann\n')
+  for (const end of ['begun', 'go']) await rm(`${folder}-${end}`)
+  await close()
+})
+
 test('where a command was cut off with the program, later ones are taken back as ever', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'engine-cut-off-'))
   const database = join(folder, 'engine.db')

@@ -1,4 +1,4 @@
-import { mkdtemp, readdir, realpath, rm } from 'node:fs/promises'
+import { mkdtemp, readdir, realpath, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { Effect } from 'effect'
@@ -109,6 +109,28 @@ test.each([
   await engine.ask('And?')
   const told = engine.model.requests.at(-1)!.body.messages.slice(-2)
   expect(told).toMatchObject([{ content: expect.stringContaining('3 files.') }, { content: 'And?' }])
+})
+
+test('"Put back" sets no agent to work that was stopped: it reads of the end when it is spoken to again', async () => {
+  const wait = 'until [ -e go ]; do sleep 0.05; done'
+  const stopsHere = { until: new Promise(() => {}) }
+  const answers = [['Hello.'], [{ call: 'shell', input: { command: wait, background: true } }], ['I w', stopsHere]]
+  engine = await startTestEngine({ answers: [...answers, ['It has ended.']] })
+  const { sessionID } = engine
+  const { revert } = engine.engine.sessions
+  await engine.ask('Hello')
+  await engine.prompt('Begin')
+  await engine.event('session.text.delta', 2)
+  await engine.interrupt()
+  const messageID = (await engine.transcript()).findLast(({ type }) => type === 'user')!.id
+  await runPromise(revert.stage({ sessionID, messageID, files: true }))
+  await writeFile(join(engine.folder, 'go'), '')
+  const hasEnded = () => engine.events.some(({ data }) => 'info' in data && data.info.status === 'completed')
+  await expect.poll(hasEnded).toBe(true)
+  await runPromise(revert.undo({ sessionID }))
+  await expect.poll(async () => JSON.stringify(await engine.transcript())).toContain('background-result')
+  expect(await runPromise(engine.engine.sessions.active())).toEqual({})
+  await engine.ask('And?')
 })
 
 test('a subagent comes to its end also with an answer that is too long for the database', async () => {

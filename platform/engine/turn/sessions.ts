@@ -11,6 +11,7 @@ import { forkSession } from '../revert/fork.ts'
 import { commitRevert, revertUnclear, saveFormers, stageRevert, undoRevert } from '../revert/revert.ts'
 import { storeOp, storePromise } from '../store/database.ts'
 import type { WaitingMessage } from '../store/inbox.ts'
+import { joinWaiting } from '../store/recovery.ts'
 import type { EngineStore } from '../store/store.ts'
 import { transcriptView } from '../store/transcript-view.ts'
 import { resolveModel } from './chosen-model.ts'
@@ -85,6 +86,14 @@ export const makeSessions = Effect.fnUntraced(function* (needs: Needs): Effect.f
   /** Sessions that were stopped at rest: what they wait for doesn't begin them again. */
   const stopped = new Set<string>()
 
+  const isStopped = (sessionID: string) =>
+    !runner.active().has(sessionID) &&
+    (stopped.has(sessionID) || store.transcript.lastOutcome(sessionID) === 'interrupted')
+
+  /** What a job has told meanwhile couldn't know how a turn had ended that was hidden then. */
+  const goOnAfterPutBack = (sessionID: string) =>
+    isStopped(sessionID) ? joinWaiting(store, sessionID) : runner.goOn(sessionID)
+
   /** Whoever reads a transcript sees the answer that is just arriving as far as the events have told of it. */
   const storeArrived = (sessionID: string) => runner.active().get(sessionID)?.turn.answer?.writer.flush()
 
@@ -150,8 +159,10 @@ export const makeSessions = Effect.fnUntraced(function* (needs: Needs): Effect.f
     yield* store.longMessages.prepare(waiting.message)
     const take = storeOp(() => {
       if (!makesFinal && store.sessions.stagedRevert(sessionID)) return store.inbox.add(sessionID, waiting)
-      runner.admit(sessionID, waiting, insteadOf)
-      if (waiting.resume) stopped.delete(sessionID)
+      // Somebody may have stopped it, or put its end back, since the report was written.
+      const resume = waiting.resume && (makesFinal || !isStopped(sessionID))
+      runner.admit(sessionID, { ...waiting, resume }, insteadOf)
+      if (resume) stopped.delete(sessionID)
     })
     yield* makesFinal ? afterRevert(sessionID, take) : reverting.withPermit(take)
     return { id: waiting.message.id }
@@ -240,13 +251,11 @@ export const makeSessions = Effect.fnUntraced(function* (needs: Needs): Effect.f
       undo: (i) =>
         Effect.tap(atRest(({ sessionID }: typeof i) => undoRevert({ events, store }, sessionID))(i), () =>
           // Where a full disk doesn't take that, it waits for the next prompt.
-          Effect.ignore(storeOp(() => runner.goOn(i.sessionID))),
+          Effect.ignore(storeOp(() => goOnAfterPutBack(i.sessionID))),
         ),
     },
     isRunning: (sessionID) => runner.active().has(sessionID),
-    isStopped: (sessionID) =>
-      !runner.active().has(sessionID) &&
-      (stopped.has(sessionID) || store.transcript.lastOutcome(sessionID) === 'interrupted'),
+    isStopped,
     afterCall: toolCalls.afterCall,
     onIdle: runner.onIdle,
   }
