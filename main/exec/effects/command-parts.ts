@@ -54,7 +54,7 @@ const mostWords = 1000
 
 /** All commands of a line, also those within brackets and words. Nothing when it can't be read whole, or is too long. */
 export function commandParts(line: string): readonly CommandPart[] | undefined {
-  const parts: CommandPart[] = []
+  const parts: OpenCommand[] = []
   try {
     new LineReader(line, parts, [0]).readCommands()
     return countWords(parts) > mostWords ? undefined : parts
@@ -106,7 +106,7 @@ interface PendingText {
 
 class LineReader {
   readonly #text: string
-  readonly #parts: CommandPart[]
+  readonly #parts: OpenCommand[]
   readonly #scope: readonly number[]
   #at = 0
   #command: OpenCommand
@@ -117,12 +117,12 @@ class LineReader {
   /** A command has to follow, perhaps on the next line. */
   #isOpen = false
 
-  constructor(text: string, parts: CommandPart[], scope: readonly number[], branch: readonly number[] = []) {
+  constructor(text: string, parts: OpenCommand[], scope: readonly number[], branch: readonly number[] = []) {
     if (scope.length > deepest) throw new Unreadable()
     this.#text = text
     this.#parts = parts
     this.#scope = scope
-    this.#blocks = new OpenBlocks(branch)
+    this.#blocks = new OpenBlocks(branch, parts.length)
     this.#command = this.#newCommand()
   }
 
@@ -157,7 +157,9 @@ class LineReader {
     const goesOn = sign === '\n' && this.#isOpen && textsOf(this.#command).length === 0
     if (/^[\n;&|]/.test(sign) && !this.#isList && !goesOn) {
       this.#endCommand(sign === '|' || sign === '|&')
-      this.#blocks.join(sign, this.#at)
+      if (sign === '&') this.#separate(this.#blocks.first)
+      if (/^\|&?$/.test(sign)) this.#separate(this.#blocks.firstOfPart)
+      this.#blocks.join(sign, this.#at, this.#parts.length)
       this.#isOpen = /^(?:&&|\|)/.test(sign)
       if (sign === '||') this.#command.isFallback = true
       if (sign === '&&') this.#command.isSequel = true
@@ -167,9 +169,18 @@ class LineReader {
     if (sign === ')') {
       this.#command = this.#newCommand()
       this.#command.isElse = true
-      this.#blocks.change('else', this.#at, this.#command)
+      this.#blocks.change('else', this.#at, this.#command, this.#parts.length)
     }
     if (sign === '#') this.#at += this.#text.slice(this.#at).search(/\n|$/)
+  }
+
+  /** In the background, or before a pipe, nothing changes for those that follow: `cd web && npm start & rm -r tmp`. */
+  #separate(first: number): void {
+    const depth = this.#scope.length
+    for (const part of this.#parts.slice(first)) {
+      part.scope = [...this.#scope, -this.#at, ...part.scope.slice(depth)]
+      if (part.scope.length > deepest) throw new Unreadable()
+    }
   }
 
   #newCommand(source?: CommandPart): OpenCommand {
@@ -194,7 +205,7 @@ class LineReader {
     // All of them are looked through for each new one.
     if (words.length === mostWords) throw new Unreadable()
     if (words.every((each) => leadingWords.includes(each))) {
-      this.#blocks.change(word, this.#at, this.#command)
+      this.#blocks.change(word, this.#at, this.#command, this.#parts.length)
       if (word === 'else' || word === 'elif') this.#command.isElse = true
       if (loops.includes(word)) this.#command.isLoop = true
       if (word === 'done' && this.#blocks.lastLoop) this.#command.loop = this.#blocks.lastLoop
@@ -202,7 +213,7 @@ class LineReader {
     // `for a do`
     if (word === 'do' && words.at(-2) === 'for') {
       this.#endCommand()
-      this.#blocks.change(word, this.#at, this.#command)
+      this.#blocks.change(word, this.#at, this.#command, this.#parts.length)
     }
     // The number of a stream before its redirection.
     if (/^\d+$/.test(word) && /[<>]/.test(this.#text[this.#at] ?? '')) return

@@ -334,6 +334,7 @@ test.each<[string, string[]]>([
     'leaves push',
     [
       ...['(git push)', "bash -lc 'git push'", 'g\\it push', 'X=git; $X push -u origin HEAD', 'f() { git push; }; f'],
+      'git push origin отчёт',
       ...['echo `git push`', 'timeout -k 5 60 git push', "git submodule foreach 'git push'", 'sh <<END\ngit push\nEND'],
     ],
   ],

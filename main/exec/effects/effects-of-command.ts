@@ -6,10 +6,10 @@ import { namesServerElsewhere, reachesDatabase } from './database-effects.ts'
 import { endsByName } from './ended-by-name.ts'
 import { commandsFedBy } from './fed-commands.ts'
 import {
+  eitherFound,
   filling,
   fillings,
   found,
-  foundAmong,
   holdsVariable,
   isFilledIn,
   isFound,
@@ -22,6 +22,7 @@ import { type Folder, folderAt, folderBehind, perhapsAt } from './folder.ts'
 import { type JudgedEffect, withMoved, writing } from './judged-effect.ts'
 import { isPattern } from './key-places.ts'
 import { LineValues, tellsSystem } from './line-values.ts'
+import { LoopRounds, repeatedOf } from './loop-rounds.ts'
 import { type Places, placeInBash, remembered } from './places.ts'
 import { hasOption, operandsOf, type ProgramCall } from './program-call.ts'
 import { effectsOfProgram } from './program-effects.ts'
@@ -31,11 +32,6 @@ import { nameIn, partSettings, Scopes, type Surroundings, withSettings } from '.
 
 const longestLine = 100_000
 const deepest = 6
-/**
- * Commands that are judged once more because of loops, by how far within others the line stands. A loop that needs more
- * counts as one over names that a command has found.
- */
-const mostRepeated = [300, 12]
 const longestShown = 120
 /** Of a line with all that it hands to others. Functions that call each other could take for ever. */
 const mostJudged = 3000
@@ -51,7 +47,7 @@ export function effectsOfCommand(line: string, cwd: string, around: Places): rea
   if (isFilledIn(line)) return unclear
   const places = remembered(around)
   const folder = folderAt(cwd, places)
-  const unset = { variables: new Map(), functions: new Map(), isTold: true, isPlain: true }
+  const unset = { variables: new Map(), exported: new Set<string>(), functions: new Map(), isTold: true, isPlain: true }
   const start = { folder, before: folderAt(undefined, places), ...unset }
   const isElsewhere = reachesDatabase(line, (file) => places.settingsIn(folder.pathOf(file) ?? ''))
   const effects = withMoved(new LineJudge(places, start, 0).judge(line))
@@ -106,9 +102,9 @@ class LineJudge {
   #parts: readonly CommandPart[] = []
   /** For how many more commands there is time, here and in lines within this one. */
   readonly #room: { left: number }
-  /** Loops run again, with what the commands behind them have changed, and with each of their values. */
-  #round = 0
-  #lastRound = 1
+  readonly #rounds: LoopRounds
+  /** Variables that end with it, if this is the line of a function. */
+  readonly #ofFunction: string[] = []
 
   constructor(places: Places, start: Surroundings, depth: number, rest = '', room = { left: mostJudged }) {
     this.#places = places
@@ -116,6 +112,7 @@ class LineJudge {
     this.#depth = depth
     this.#rest = rest
     this.#room = room
+    this.#rounds = new LoopRounds(depth)
     this.#values = new LineValues({
       places,
       parts: () => this.#parts,
@@ -132,20 +129,14 @@ class LineJudge {
     this.#rest += line.replace(plainUses, ' ')
     this.#parts = parts
     this.#judgeAll(parts)
-    while (this.#depth < mostRepeated.length && this.#round < this.#lastRound) {
-      this.#round++
-      const repeated = this.#repeated
-      if (repeated[0]) this.#scopes.repeat(repeated[0])
+    const repeated = repeatedOf(parts)
+    while (repeated.length > 0 && this.#rounds.begin()) {
+      this.#scopes.repeat()
       this.#judgeAll(repeated)
     }
-    this.#scopes.leaveBranches({ branch: [], scope: [0] })
+    this.#scopes.leaveBranches({ branch: [] })
     const atExit = this.#atExit.flatMap(({ line: last, scope }) => this.#judgeLine(last, this.#scopes.at(scope)))
     return [...[...this.#judged.values()].flat(), ...atExit]
-  }
-
-  get #repeated(): readonly CommandPart[] {
-    const first = this.#parts.findIndex(({ isLoop }) => isLoop)
-    return first < 0 ? [] : this.#parts.slice(first)
   }
 
   #judgeAll(parts: readonly CommandPart[]): readonly JudgedEffect[] {
@@ -157,24 +148,64 @@ class LineJudge {
     })
   }
 
-  /** Where the value from before lies in the project, too, it doesn't matter which of them holds. */
-  #noteBranch(part: CommandPart, settings: readonly string[], around: Surroundings): void {
-    for (const setting of settings) {
-      const before = this.#values.valueOf(nameIn(setting), around)
-      const matters = before === '' || around.folder.kindOf(before) !== 'own'
-      // A loop's counter leads nowhere else: `cd photos && i=1; for …`
-      const isCounter = before === '' && /=\d+$/.test(setting)
-      this.#scopes.noteCondition(part, nameIn(setting), matters ? (isCounter ? found : unknown) : undefined)
-    }
+  /**
+   * Behind a condition, a variable may hold what it held before, whatever has set it since. If that is empty or leads out of the
+   * project, nobody knows the variable there. Else both values lie in the project, and the line names only one of them.
+   */
+  #noteBranch(part: CommandPart, before: Surroundings): readonly JudgedEffect[] {
+    const after = this.#scopes.at(part.scope)
+    if (part.branch.length === 0 || after.variables === before.variables || this.#isSure(part, before)) return []
+    const isOwn = (value: string) => value !== '' && before.folder.kindOf(value) === 'own'
+    return [...new Set([...before.variables.keys(), ...after.variables.keys()])].flatMap((name) => {
+      const [old, value] = [this.#values.valueOf(name, before), this.#values.valueOf(name, after)]
+      if (old === value) return []
+      if (isOwn(old) && !(isFound(old) && isOwn(value))) {
+        // Of what nobody can name, all is kept.
+        return isFilledIn(value) && namesAmong(value).length === 0 ? [] : misleading
+      }
+      // A counter leads nowhere else: `cd photos && i=1; for …`
+      const isCounter = old === '' && /^\d+$/.test(value)
+      this.#scopes.noteCondition(part, name, isOwn(old) ? eitherFound(old, value) : isCounter ? found : unknown)
+      return []
+    })
+  }
+
+  /** `cd src && F=a.ts`, where nothing before it could have removed the folder, and the `cd` can't fail otherwise. */
+  #isSure(part: CommandPart, { folder }: Surroundings): boolean {
+    const [first, second] = this.#parts
+    if (this.#depth > 0 || first?.words[0] !== 'cd' || textsOf(first).length > 2 || !second?.isSequel) return false
+    const inner = this.#partsWithin(part)
+    const between = this.#parts.slice(1, this.#parts.indexOf(part)).filter((each) => !inner.includes(each))
+    return (
+      part.scope.join() === first.scope.join() &&
+      part.branch.join() === second.branch.join() &&
+      between.every(({ words }) => partSettings(words)[1].length === 0) &&
+      folder.isHere &&
+      folder.path !== undefined &&
+      folder.isFolder('.')
+    )
+  }
+
+  /** The commands whose output is put into its words. */
+  #partsWithin({ words }: CommandPart): readonly CommandPart[] {
+    return words.flatMap((word) =>
+      [...word.matchAll(fillings)].flatMap(([, filled = '']) => this.#values.partsIn(filled) ?? []),
+    )
   }
 
   #judgePart(part: CommandPart): readonly JudgedEffect[] {
     if (this.#room.left-- <= 0) return unclear
-    const behind = this.#scopes.at(part.scope)
+    const move = part.isFallback ? this.#moveBefore(part) : undefined
+    const behind = this.#scopes.at((move ?? part).scope)
     this.#scopes.leaveBranches(part)
     this.#scopes.beginRound(part)
-    if (part.isFallback && this.#isBehindMove(part)) this.#scopes.stay(part, behind)
+    // Also for those behind `cd dist || echo none | cat`.
+    if (move) this.#scopes.stay({ branch: part.branch, scope: move.scope }, behind)
     const around = this.#scopes.at(part.scope)
+    return [...this.#judgeCommand(part, around), ...this.#noteBranch(part, around)]
+  }
+
+  #judgeCommand(part: CommandPart, around: Surroundings): readonly JudgedEffect[] {
     const [first, name = '', body = ''] = part.words
     if (first === defining) {
       this.#scopes.keep(part, { functions: new Map([...around.functions, [name, body]]) })
@@ -191,17 +222,13 @@ class LineJudge {
       ...writing(fillAll(part.appends).flatMap((file) => folder.changing(file))),
       ...fillAll(part.reads).flatMap((file) => folder.looking(file)),
     ]
-    const given = withSettings(around, settings)
+    const given = { ...withSettings(around, settings), exported: around.exported.union(new Set(settings.map(nameIn))) }
     if (command.length === 0) {
       this.#scopes.endRound(part)
-      this.#noteBranch(part, settings, around)
       const isExported = settings.some((setting) => this.#places.variable(nameIn(setting)) !== '')
       this.#scopes.keep(part, { variables: given.variables, isPlain: isExported ? given.isPlain : around.isPlain })
       return redirected
     }
-    const finding = part.words.flatMap((word) =>
-      [...word.matchAll(fillings)].flatMap(([, filled = '']) => this.#values.partsIn(filled)),
-    )
     const exported = declarations.includes(command[0]!) ? command : []
     return [
       ...redirected,
@@ -210,8 +237,10 @@ class LineJudge {
         'git',
         [...settings, ...exported].filter((setting) => setting.startsWith('GIT_WORK_TREE=')),
       ),
-      ...(this.#isMisleading(part, command) ? [misleading] : []),
-      ...(endsByName(part, [part.source, ...finding], folder) ? [{ effect: 'changesOutside' } as const] : []),
+      ...(folder.ways.length > 1 || this.#isMisleading(part, command) ? [misleading] : []),
+      ...(endsByName(part, [part.source, ...this.#partsWithin(part)], folder)
+        ? [{ effect: 'changesOutside' } as const]
+        : []),
       ...(this.#judgeShellWord(withoutStarter(command), given, part) ?? this.#judgeWords(command, given, part)),
     ]
   }
@@ -249,9 +278,18 @@ class LineJudge {
       case 'select': {
         // `for a; do` goes through what the line was given.
         const values = args.length > 1 ? args.slice(2) : this.#values.fill(quoted(filling('@')), around)
-        setAll(args.slice(0, 1), this.#valueInRound(values, around))
+        setAll(args.slice(0, 1), this.#rounds.valueOf(part, values, this.#parts, around.folder))
         return []
       }
+      case 'unset': {
+        const names = operandsOf(args)
+        if (names.some(isFilledIn)) this.#scopes.keep(part, { variables: new Map(), isTold: false })
+        else if (!hasOption(args, 'f')) setAll(names, '')
+        return []
+      }
+      case 'printf':
+        if (args[0] === '-v') setAll(args.slice(1, 2), unknown)
+        return
       case 'read':
       case 'mapfile':
       case 'readarray':
@@ -277,13 +315,17 @@ class LineJudge {
     }
     if (!declarations.includes(name)) return
     // Elsewhere it fails.
-    if (name === 'local' && !definesFunction.test(this.#rest)) return []
+    if (name === 'local' && (this.#depth === 0 || !definesFunction.test(this.#rest))) return []
+    const names = operandsOf(args).map((arg) => nameIn(arg) || arg)
+    if (/^(?:local|declare|typeset)$/.test(name) && !hasOption(args, 'g')) this.#ofFunction.push(...names)
     const { isPlain, variables } = withSettings(
       given,
       args.filter((arg) => assignment.test(arg)),
     )
     const isHidden = args.some((arg) => isFilledIn(arg) && !assignment.test(arg))
     this.#scopes.keep(part, isHidden ? { variables: new Map(), isTold: false, isPlain: false } : { variables, isPlain })
+    if ((name === 'export' && !hasOption(args, 'n')) || hasOption(args, 'x'))
+      this.#scopes.keep(part, { exported: around.exported.union(new Set(names)) })
     const isShown = args.length === 0 || args.includes('-p')
     return isShown ? this.#judgeWords(['printenv', ...operandsOf(args)], around) : []
   }
@@ -302,15 +344,6 @@ class LineJudge {
     return parts.some(({ words: [program = ''] }) => /^(?:curl|wget)$/.test(program))
   }
 
-  /** First the one that leads farthest away, then each of them. */
-  #valueInRound(values: readonly string[], { folder }: Surroundings): string {
-    const farthest = values.find((value) => folder.kindOf(value) !== 'own')
-    const areAllTried = values.length <= 1 || values.length * this.#repeated.length <= (mostRepeated[this.#depth] ?? 0)
-    if (areAllTried) this.#lastRound = Math.max(this.#lastRound, values.length)
-    const others = areAllTried ? values[this.#round % values.length] : foundAmong(values)
-    return (this.#round === 0 ? farthest : undefined) ?? others ?? unknown
-  }
-
   /** Where `cd` leads, or leaves the commands behind it, and on what condition that is sure. */
   #folderBehind(part: CommandPart, place: string, around: Surroundings): readonly [Folder, branch?: readonly number[]] {
     const folder = this.#folderAt(place, around)
@@ -321,8 +354,10 @@ class LineJudge {
       return [others.reduce((perhaps, other) => perhapsAt(other, perhaps, this.#places), folder)]
     }
     const index = this.#parts.indexOf(part)
-    if (folder.path === undefined || (this.#isLeft(folder.path, this.#parts.slice(0, index)) ?? folder.exists()))
-      return [folder]
+    if (folder.path === undefined) return [folder]
+    // It fails where stars stand for several: `cd */`.
+    const isOne = () => this.#places.filesNamed(`${folder.path}/.`)?.length === 1
+    if (this.#isLeft(folder.path, this.#parts.slice(0, index)) ?? isOne()) return [folder]
     const { branch = [], isSequel } = this.#parts[index + 1] ?? {}
     const isSure = isSequel || branch.length > part.branch.length
     return isSure ? [folder, branch] : [perhapsAt(around.folder, folder, this.#places)]
@@ -349,11 +384,12 @@ class LineJudge {
     return isThere
   }
 
-  /** `cd dist || …` */
-  #isBehindMove(part: CommandPart): boolean {
-    const { scope = [], words = [] } = this.#parts[this.#parts.indexOf(part) - 1] ?? {}
-    const [name = ''] = withoutStarter(partSettings(words)[1])
-    return moving.test(name) && !words.includes('!') && scope.every((bracket, depth) => part.scope[depth] === bracket)
+  /** The `cd` before `|| …`. */
+  #moveBefore(part: CommandPart): CommandPart | undefined {
+    const move = this.#parts[this.#parts.indexOf(part) - 1]
+    const [name = ''] = withoutStarter(partSettings(move?.words ?? [])[1])
+    const isAround = move?.scope.every((bracket, depth) => part.scope[depth] === bracket)
+    return moving.test(name) && isAround && !move?.words.includes('!') ? move : undefined
   }
 
   /** A loop isn't: while it runs, people save files. */
@@ -361,7 +397,14 @@ class LineJudge {
     const [name = '', ...args] = withoutStarter(command)
     if (moving.test(name)) {
       const next = this.#parts[this.#parts.indexOf(part) + 1]
-      return part.isFallback === true || next?.isFallback === true || part.words.some(isFilledIn)
+      const { folder } = this.#scopes.at(part.scope)
+      // `app/[id]` is the name of one folder.
+      const mayBeSeveral = (word: string) => isPattern(word) && !folder.isFolder(word)
+      return (
+        part.isFallback === true ||
+        next?.isFallback === true ||
+        part.words.some((word) => isFilledIn(word) || mayBeSeveral(word))
+      )
     }
     const isLinking = name === 'ln' || (name === 'cp' && hasOption(args, 'l', 'link'))
     // `notes-$(date +%F).md` may be there.
@@ -413,7 +456,13 @@ class LineJudge {
     // It may have changed them for those that follow.
     const behind = inner.#scopes.at([0])
     if (behind.folder !== around.folder) this.#scopes.enter(part, behind.folder)
-    this.#scopes.keep(part, { ...behind, given: around.given })
+    const variables = new Map(behind.variables)
+    for (const name of given === around.given ? [] : inner.#ofFunction) {
+      const before = around.variables.get(name)
+      if (before === undefined) variables.delete(name)
+      else variables.set(name, before)
+    }
+    this.#scopes.keep(part, { ...behind, given: around.given, variables })
     return effects
   }
 
@@ -434,7 +483,10 @@ class LineJudge {
       const [line = '', ...given] = args.slice(start)
       // `bash -c "$line"`
       const isVariable = /^-\w*c$/.test(part?.words.at(-2) ?? '')
-      return this.#judgeLine(isVariable ? [line, ...given].join(' ') : line, { ...around, given })
+      // `D=dist; sh -c 'rm -rf "$D"/*'`: there it is empty.
+      const isGiven = ([name]: [string, string]) => around.exported.has(name) || this.#places.variable(name)
+      const variables = new Map([...around.variables].filter(isGiven))
+      return this.#judgeLine(isVariable ? [line, ...given].join(' ') : line, { ...around, given, variables })
     }
     const [script] = hasOption(args, 's') ? [] : operandsOf(args).filter((arg) => !standardInput.includes(arg))
     if (script?.includes(unknown) || script === innerCommands) return unclear

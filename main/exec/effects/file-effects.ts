@@ -67,6 +67,12 @@ function namesInBraces(word: string): readonly string[] {
 function arriving(sources: readonly string[], goal: string, call: ProgramCall): readonly JudgedEffect[] {
   // `cp -n` and `mv -n` leave alone what is there.
   if (/^(?:cp|mv)$/.test(call.name) && hasOption(call.args, 'n', 'no-clobber')) return copyingInto(goal, call)
+  // `for d in */; do cp LICENSE "$d"; done`
+  const goals = isPattern(goal) && !isFilledIn(goal) ? call.filesNamed(goal) : []
+  return (goals.length > 0 ? goals : [goal]).flatMap((each) => arrivingAt(each, sources, call))
+}
+
+function arrivingAt(goal: string, sources: readonly string[], call: ProgramCall): readonly JudgedEffect[] {
   const isFolder = call.isFolder(goal)
   // Whatever comes there, this file goes.
   if (!isFolder && call.isThere(goal)) {
@@ -74,11 +80,17 @@ function arriving(sources: readonly string[], goal: string, call: ProgramCall): 
     return [goal, ...perhapsWithin].flatMap((file) => call.replacing(file))
   }
   const perhaps = namesPerhaps(goal).flatMap((name) => call.deleting(name).map(asChange))
+  const bringsFolders = call.name === 'cp' && hasOption(call.args, 'arR', 'archive', 'recursive')
   const effects = sources.flatMap((source) => {
-    const files = namesHost(source) ? nameElsewhere(source) : call.filesNamed(source)
+    // Only a search tells what lies deeper: `find docs -name '*.txt' -exec cp {} data ';'`
+    const isDeep = source.includes('/**/') && !bringsFolders
+    const namesakesOf = isDeep && isFolder && call.pathOf(source)
+    const files = namesHost(source) ? nameElsewhere(source) : isDeep ? [source] : call.filesNamed(source)
     const names = isFolder ? files.map((file) => `${goal}/${path.basename(file)}`) : [goal]
     const isNamed = names.length > 0 && !isFilledIn(source) && ![source, ...names].some(call.isFolder)
-    return isNamed ? names.flatMap((name) => call.replacing(name)) : copyingInto(goal, call)
+    if (!isNamed) return copyingInto(goal, call)
+    const replaced = names.flatMap((name) => call.replacing(name))
+    return namesakesOf ? replaced.map((judged) => ({ ...judged, namesakesOf })) : replaced
   })
   return [...effects, ...perhaps]
 }

@@ -70,7 +70,8 @@ export function folderAt(cwd: string | undefined, places: Places): Folder {
   })
   const isThere = (file: string) => places.filesNamed(file)?.length !== 0
   const isPlaceThere = (place: string) => isThere(pathOf(place) ?? '')
-  const isFolder = (file: string) => !isPattern(file) && isThere(`${file}/.`)
+  /** One with brackets may stand for itself: `app/[id]`. */
+  const isFolder = (file: string) => places.filesNamed(`${file}/.`)?.includes(`${file}/.`) === true
 
   const changingAt = (place: string): readonly JudgedEffect[] => {
     const rest = withoutFound(place)

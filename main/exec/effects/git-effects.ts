@@ -165,7 +165,9 @@ function pushing({ args, isPlain }: ProgramCall): JudgedEffect {
   const [remote = '', ...branches] = operandsOf(args)
   const isUsual = args.every((arg) => !arg.startsWith('-') || usualPushOptions.test(arg))
   const isNamed =
-    /^[\w.-]*$/.test(remote) && !/^\.+$/.test(remote) && branches.every((name) => /^\+?[\w./@#-]+$/.test(name))
+    /^[\p{L}\p{M}\p{N}_.-]*$/u.test(remote) &&
+    !/^\.+$/.test(remote) &&
+    branches.every((name) => /^\+?[\p{L}\p{M}\p{N}_./@#-]+$/u.test(name))
   const isForced =
     hasOption(args, 'f', 'force', 'force-with-lease', 'force-if-includes') ||
     branches.some((name) => name.startsWith('+'))

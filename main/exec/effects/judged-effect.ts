@@ -33,6 +33,8 @@ export interface JudgedEffect {
    * them it may change any.
    */
   readonly endangers?: readonly string[]
+  /** Behind the stars of `endangers` it concerns only files that are called like one of these, at any depth. */
+  readonly namesakesOf?: string
   /** What these have held is still there, perhaps at another place, as behind `>>` and `mv`. */
   readonly isSparing?: true
   /** Where that place is, if the command tells: an absolute path. */

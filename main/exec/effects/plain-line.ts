@@ -6,9 +6,13 @@ import { isKnown } from './plain-readers.ts'
 const message = /"\$\(cat <<'(?<end>\w+)'\n(?:(?!\k<end>).*\n)*\k<end>\n[ \t]*\)"/u.source
 /** Between single quotes, one shell reads a backslash, too. */
 const quoted = `'(?:[^'\\\\]|\\\\[^'\\\\])*'|"(?:[^"$\`\\\\]|\\\\[^\n]|\\$(?="))*"|${message}`
-/** No shell takes these for anything but letters of a word, or one star for more than names in a folder. */
-const plain = /[\p{L}\p{M}\p{N}_./:,@%+!-]|(?<!\*)\*(?!\*)|(?<=[\w-])=|(?<=\w)#|(?<=\w)[~^](?![\p{L}_/])|\\[*().|?]/u
-  .source
+/**
+ * No shell takes these for anything but letters of a word, or one star for more than names in a folder. So are all signs
+ * beyond ASCII, as in `报告（最终）.txt`, but for blanks and what nobody sees. `VS` stands in emoji.
+ */
+const plain =
+  /[\w./:,@%+!-]|[^\p{ASCII}\p{Z}\p{C}\p{DI}]|\p{VS}|(?<!\*)\*(?!\*)|(?<=[\w-])=|(?<=\w)#|(?<=\w)[~^](?![\p{L}_/])|\\[*().|?]/u
+    .source
 const nowhere = /(?:(?:[12&]?> ?|< ?)\/dev\/null|2>&1)(?=[\s;|&]|$)/u.source
 /** On a line of its own. */
 const comment = /(?<![^\n])[ \t]*#.*/u.source

@@ -14,6 +14,8 @@ export interface Surroundings {
   /** Where `cd -` leads. */
   readonly before: Folder
   readonly variables: ReadonlyMap<string, string>
+  /** Those of `variables` that other programs get, too, besides what the environment has. */
+  readonly exported: ReadonlySet<string>
   /** What functions do, by their names. */
   readonly functions: ReadonlyMap<string, string>
   /** `$0`, `$1` … of a function or a line behind `-c`. */
@@ -32,16 +34,23 @@ interface LeftFolder extends Pick<CommandPart, 'branch' | 'scope'> {
   isFinal?: true
 }
 
+/** A variable that was set on a condition, with what it holds behind that, within the same brackets. */
+interface Doubt extends Pick<CommandPart, 'branch' | 'scope'> {
+  readonly name: string
+  readonly value: string
+}
+
 /** What holds for each command of a line. Within brackets, what changes ends with them. */
 export class Scopes {
   readonly #start: Surroundings
-  readonly #changed = new Map<string, Surroundings>()
-  /** Variables that were set on a condition, with that and with what they hold behind it. */
-  readonly #doubtful = new Map<string, { readonly branch: readonly number[]; readonly value: string }>()
+  #changed = new Map<string, Surroundings>()
+  #doubts: readonly Doubt[] = []
   /** The conditions of each are those of the one before it, and perhaps more. */
   readonly #left: LeftFolder[] = []
+  /** What held before the first loop. */
+  #beforeLoops: ReadonlyMap<string, Surroundings> | undefined
   /** What has held at the end of each loop, by the command with which it begins. */
-  readonly #rounds = new Map<CommandPart, Surroundings>()
+  readonly #rounds = new Map<CommandPart, { readonly last: CommandPart; readonly around: Surroundings }>()
   /** The outermost one that has begun. */
   #loop: CommandPart | undefined
   readonly #places: Places
@@ -60,10 +69,12 @@ export class Scopes {
     this.#changed.set(scope.join(), { ...this.at(scope), ...changed })
   }
 
-  /** `value` is what holds behind the condition; nothing if the value from before would do as well. */
-  noteCondition({ branch }: CommandPart, variable: string, value: string | undefined): void {
-    if (branch.length > 0 && value !== undefined) this.#doubtful.set(variable, { branch, value })
-    else this.#doubtful.delete(variable)
+  /** `value` is what a variable holds behind the condition on which it was set. */
+  noteCondition({ branch, scope }: CommandPart, name: string, value: string): void {
+    const isSame = (doubt: Doubt) =>
+      doubt.name === name && doubt.branch.join() === branch.join() && doubt.scope.join() === scope.join()
+    // Of several on one condition, the first one counts.
+    if (!this.#doubts.some(isSame)) this.#doubts = [...this.#doubts, { branch, name, scope, value }]
   }
 
   /** For the commands behind a `cd`. It is sure for those of `branch`, if that is given. */
@@ -74,7 +85,7 @@ export class Scopes {
   }
 
   /** Behind `cd dist ||` nobody has gone there. The second argument is what the `cd` has left behind. */
-  stay({ branch, scope }: CommandPart, { before, folder }: Surroundings): void {
+  stay({ branch, scope }: Pick<CommandPart, 'branch' | 'scope'>, { before, folder }: Surroundings): void {
     this.#left.push({ branch, folder, isGoal: true, scope })
     this.keep({ scope }, { folder: before })
   }
@@ -85,21 +96,25 @@ export class Scopes {
     for (const left of this.#left) if (left.isGoal && isEnded(left)) left.isFinal = true
   }
 
-  /** Before commands run once more: what has changed within brackets has ended with them. */
-  repeat({ scope }: CommandPart): void {
-    for (const key of this.#changed.keys()) if (key.startsWith(`${scope.join()},`)) this.#changed.delete(key)
+  /** Before the commands from the first loop on run once more: what has come after it changes nothing for them. */
+  repeat(): void {
+    this.leaveBranches({ branch: [] })
+    this.#changed = new Map(this.#beforeLoops)
   }
 
   /** A round begins with what the last one has left behind, not with what has come after the loop. */
   beginRound(part: CommandPart): void {
     if (!part.isLoop || this.#loop) return
     this.#loop = part
-    this.keep(part, this.#rounds.get(part) ?? {})
+    this.#beforeLoops ??= new Map(this.#changed)
+    const round = this.#rounds.get(part)
+    // It may begin with a pipe, and holds for more than that: `while ls | grep a; do …`.
+    if (round) this.keep(round.last, round.around)
   }
 
-  endRound({ loop, scope }: CommandPart): void {
-    if (!loop || loop !== this.#loop) return
-    this.#rounds.set(loop, this.at(scope))
+  endRound(last: CommandPart): void {
+    if (!last.loop || last.loop !== this.#loop) return
+    this.#rounds.set(last.loop, { last, around: this.at(last.scope) })
     this.#loop = undefined
   }
 
@@ -133,13 +148,12 @@ export class Scopes {
   }
 
   /** What was set on a condition may be something else for a command that runs anyway. */
-  leaveBranches(part: Pick<CommandPart, 'branch' | 'isElse' | 'scope'>): void {
+  leaveBranches(part: Pick<CommandPart, 'branch' | 'isElse'>): void {
     this.#leaveFolders(part)
-    for (const [name, { branch, value }] of this.#doubtful) {
-      if (branch.every((condition, depth) => part.branch[depth] === condition)) continue
-      this.#doubtful.delete(name)
-      this.keep(part, { variables: new Map([...this.at(part.scope).variables, [name, value]]) })
-    }
+    const isLeft = ({ branch }: Doubt) => !branch.every((condition, depth) => part.branch[depth] === condition)
+    for (const { name, scope, value } of this.#doubts.filter(isLeft))
+      this.keep({ scope }, { variables: new Map([...this.at(scope).variables, [name, value]]) })
+    this.#doubts = this.#doubts.filter((doubt) => !isLeft(doubt))
   }
 }
 

@@ -10,13 +10,15 @@ export async function* entriesBelow(
   isLeftOut = (_folder: string): boolean => false,
 ): AsyncGenerator<Dirent> {
   const inner: string[] = []
-  // What nobody may look into, no command empties.
-  const entries = await opendir(folder, { bufferSize: 500 }).catch(() => [])
-  for await (const entry of entries) {
-    const place = path.join(folder, entry.name)
-    const isLookedInto = entry.isDirectory() && !madeAnew.test(entry.name) && !isHistory(entry.name)
-    if (isLookedInto && !isLeftOut(place)) inner.push(place)
-    yield entry
+  try {
+    for await (const entry of await opendir(folder, { bufferSize: 500 })) {
+      const place = path.join(folder, entry.name)
+      const isLookedInto = entry.isDirectory() && !madeAnew.test(entry.name) && !isHistory(entry.name)
+      if (isLookedInto && !isLeftOut(place)) inner.push(place)
+      yield entry
+    }
+  } catch {
+    // What nobody may look into, no command empties. Folders of processes go while they are read.
   }
   for (const each of inner) yield* entriesBelow(each, isLeftOut)
 }

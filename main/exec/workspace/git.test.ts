@@ -109,6 +109,20 @@ test('shows how a file has changed', async () => {
   expect(await readGitFileDiff(repository, ' ')).toMatchObject({ ok: false, error: 'Empty file path.' })
 })
 
+test('shows changes of an old file as it is written, also once it was converted', async () => {
+  const old = (text: string) => writeFileSync(path.join(repository, 'letter.txt'), Buffer.from(text, 'latin1'))
+  const changes = async () => {
+    const { patch } = await readGitFileDiff(repository, 'letter.txt')
+    return patch.split('\n').slice(5).join(' ').trim()
+  }
+  old('Die Größe für Müller\nzwölf\n')
+  await git('add', 'letter.txt')
+  old('Die Größe für Müller\nfünf\n')
+  expect(await changes()).toBe('Die Größe für Müller -zwölf +fünf')
+  write('letter.txt', 'Die Größe für Müller\nzwölf\n')
+  expect(await changes()).toBe('-Die Größe für Müller -zwölf +Die Größe für Müller +zwölf')
+})
+
 test('takes back changes of one file, and never touches another', async () => {
   const folder = path.join(repository, 'app')
   const text = (file: string) => readFileSync(path.join(folder, file), 'utf8')

@@ -235,12 +235,14 @@ function foldersAround(place: string, root: string): readonly string[] {
 async function entriesIn(folder: string, most: number) {
   const [inner, own]: [string[], string[]] = [[], []]
   let isRepository = false
-  // What nobody may look into, no command empties.
-  const entries = await opendir(folder, { bufferSize: 500 }).catch(() => [])
-  for await (const entry of entries) {
-    if (entry.name === '.git') isRepository = true
-    else (entry.isDirectory() && !hasUnreadableName(entry.name) ? inner : own).push(`${folder}/${entry.name}`)
-    if (own.length > most) break
+  try {
+    for await (const entry of await opendir(folder, { bufferSize: 500 })) {
+      if (entry.name === '.git') isRepository = true
+      else (entry.isDirectory() && !hasUnreadableName(entry.name) ? inner : own).push(`${folder}/${entry.name}`)
+      if (own.length > most) break
+    }
+  } catch {
+    // What nobody may look into, no command empties. Folders of processes go while they are read.
   }
   return { inner, isRepository, own }
 }

@@ -13,6 +13,7 @@ const plain = [
   ...['grep -rn --include="*.ts" "from \'/x" src | wc -l', "awk '{print $1, $NF}' a | sort | uniq -c | sort -rn"],
   ...["sed 's/a b/c/g' a | tail -n +3", 'jq .scripts a.json', 'ls nothing || echo "none: \\$5"', 'du -sh src; ps aux'],
   ...["awk -F, '$3 > 1 {print $1}' a", 'test -f a && cat a || true', 'cut -d: -f1 a 2>&1 | tr a-z A-Z', 'rg /api src'],
+  'ls 报告（最终）.txt *“a”*; cat Größe–2.md',
   ...["# It's all there\nls\n  # and here\npwd", 'grep "a$" a', 'git diff task#012 -- a'],
   ...['od -c a | head', 'strings a', 'hexdump -C a', 'LC_ALL=C sort a | comm -12 a - | tac', 'zcat a | fold -w 80'],
   ...[
@@ -66,7 +67,7 @@ const changing = [
     'jq env a.json',
   ],
   // Hidden from whoever reads only the first of two lines, or bash alone.
-  ...["ls # '\nrm -f b #'", "echo 'a\\' '; touch b; echo '", 'cat =ls', 'ls\\\n-a', 'ls \u00a0a'],
+  ...["ls # '\nrm -f b #'", "echo 'a\\' '; touch b; echo '", 'cat =ls', 'ls\\\n-a', 'ls \u00a0a', 'ls a\u3164'],
   ...[
     'cat "$(cat <<\'E\'\nout/a\nE\n)"',
     'cat "b "$(cat <<\'E\'\nout/a\nE\n)" b"',
@@ -113,6 +114,10 @@ const changing = [
   ...["python3 -c \"import subprocess; subprocess.run(['npm', 'test'])\"", 'awk \'{print > "b"}\' a'],
   ...["python3 -c \"for f in os.listdir('src'): p = 'src' + '/' + f; open(p, 'a')\""],
   'eval "$(conda shell.bash hook)" && conda activate a && npm test',
+  'cd src && F=b.ts; sed -i s/a/b/ "$F"',
+  'D=dist; [ -d src ] && D=src; rm -rf "$D"/*',
+  'ls dist | while read f; do D=dist; rm "$D/$f"; done; { cd src; ls; } | cat; rm -rf dist',
+  `export D=dist; bash -c 'rm -rf "$D"/*'`,
   // Names that can't be empty, or do no harm then.
   ...['rm -rf "$(pwd)/dist"', 'cd $(git rev-parse --show-toplevel) && rm -rf dist', 'cd none && rm -rf *'],
 ]
@@ -140,7 +145,30 @@ const hostile = [
   'conda() { ls; }; eval "$(conda shell.bash hook)"',
   // Names that turn out empty.
   'rm -rf "$(ls | grep none)/usr"',
+  ...[
+    '[ -d build ] && D=build; echo "$(pwd)"',
+    'if ls build; then export D=build; fi; echo "$(pwd)"',
+    '[ -d build ] && eval "D=build" && D=$D/a; ls',
+    'D=build; unset D',
+    'npm run clean; cd src && D=build',
+    'cd src && npm run clean && D=build',
+    'f() { local D; D=build; }; f',
+    'cd src && D=build & wait',
+    '(cd none) && D=build',
+    '{ D=build; ls; } 2>&1 | tail -5',
+    'export D=build | cat',
+    'ls | { D=build; cat; }',
+    'while { D=build; ls; } | grep b; do ls; done',
+  ].map((line) => `${line}; rm -rf "$D"/*`),
+  `D=dist; bash -c 'rm -rf "$D"/*'`,
   ...['OUT=$(ls | grep none); rm -rf "$OUT"/*', 'cd $(ls | grep none) && rm -rf *', 'local D=dist; rm -rf "$D"/*'],
+  // In a pipe, `cd` leads only its own part elsewhere, but for the last one in zsh.
+  ...[
+    'cd src | cat; rm -rf ../other',
+    '{ cd src; ls; } | cat; rm -rf ../other',
+    'ls | { cd src; cat; }; rm -rf ../other',
+  ],
+  'ls | cd ..; rm -rf other',
   // What others work with.
   ...['pkill -f "node|a src/b.ts"', 'pkill --inverse -f src/b.ts', 'pkill -f c.ts', 'pkill -f node'],
   ...['kill -9 -1', 'kill $(pgrep node)', 'ps aux | grep node | xargs kill', "psql -c 'drop database a'"],

@@ -127,6 +127,7 @@ test('only what neither git nor the copies have is lost', async () => {
     'rm -r data',
     "find . -name 'b.*' -delete",
     'cp a.txt disc.iso',
+    "find . -name 'b.iso' -exec cp {} data ';'",
   ]
   const ofNone = [
     'rm a.txt',
@@ -136,6 +137,7 @@ test('only what neither git nor the copies have is lost', async () => {
     'echo >> disc.iso',
     'rm none',
     'echo > a.txt/new',
+    "find dist -name '*.iso' -exec cp {} data ';'",
   ]
   const lines = [...ofLarge, ...ofNone, 'sort -o disc.iso a.txt', 'rm known.iso', 'sed -i s/a/b/ {known,none}.iso']
   expect(await losing(lines)).toEqual(lines.filter((line) => !ofNone.includes(line)))

@@ -193,16 +193,22 @@ interface Endangered {
 async function filesOf(effects: readonly JudgedEffect[], { cwd, places }: Project) {
   const folder = places.follow(cwd)
   const names = new Set<string>()
+  const seen = new Set<string>()
   const found = new Set<string>()
   const unlisted: string[] = []
   // Where they go, folders have other names.
   const isMoving = effects.some(({ movedTo }) => movedTo !== undefined)
-  for (const { discards, endangers = [], isSweeping = isMoving } of effects) {
+  for (const { discards, endangers = [], isSweeping = isMoving, namesakesOf } of effects) {
     for (const name of discards ? [] : endangers) {
       // Git keeps its own, and a lock that came back would be in its way.
-      if (name.includes('/.git/') || names.has(name)) continue
+      const meant = `${name}\n${namesakesOf}`
+      if (name.includes('/.git/') || seen.has(meant)) continue
+      seen.add(meant)
       names.add(name)
-      const files = isPattern(name) ? await filesBehind(name, places) : [name]
+      const alike = namesakesOf ? await filesBehind(namesakesOf, places) : undefined
+      const files = alike
+        ? alike.map((file) => `${path.posix.dirname(name)}/${path.posix.basename(file)}`)
+        : await filesBehind(name, places)
       for (const file of files ?? []) if (isSweeping || !isPattern(name) || !(await isFolder(file))) found.add(file)
       if (!files && !isMadeAnew(name, folder)) unlisted.push(name.slice(0, name.search(/\/[^/]*[*?[{]/)))
     }
@@ -223,8 +229,9 @@ async function filesOf(effects: readonly JudgedEffect[], { cwd, places }: Projec
   }
 }
 
-/** What a name with stars stands for, behind `**` at any depth. Nothing when it is too much to look through. */
+/** What a name stands for, perhaps with stars, behind `**` at any depth. Nothing when it is too much to look through. */
 async function filesBehind(name: string, { filesNamed }: Places): Promise<readonly string[] | undefined> {
+  if (!isPattern(name)) return [name]
   const [folder = '', wanted] = name.split('/**/')
   if (wanted === undefined) return filesNamed(name)
   if (wanted.includes('/')) return
@@ -248,8 +255,7 @@ const isFolder = (file: string) =>
 async function discardedBy({ folder, kinds }: Discarded, names: readonly string[] | undefined, places: Places) {
   const layout = await detectGitLayout(await workingTreeAt(folder))
   const look = await unsavedFiles(layout.kind === 'non_git' ? folder : layout.repoRoot, patienceMs)
-  const behind = async (name: string) =>
-    isPattern(name) ? ((await filesBehind(name, places)) ?? [look.folder]) : [name]
+  const behind = async (name: string) => (await filesBehind(name, places)) ?? [look.folder]
   const named = names ? (await Promise.all(names.map(behind))).flat() : [look.folder]
   const isMeant = (place: string, sign: string) => {
     const kind = sign === '?' ? 'new' : sign === '!' ? 'ignored' : 'changed'

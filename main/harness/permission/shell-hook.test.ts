@@ -4,7 +4,7 @@ import { link, mkdir, readdir, readFile, truncate, writeFile } from 'node:fs/pro
 import path from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { Effect } from 'effect'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { slashed } from '#platform/engine/index.ts'
 import { startTestHarness } from '../harness.fixture.ts'
 
@@ -14,6 +14,7 @@ const files = {
   'list.txt': 'b\na\nb\n',
   '.env': 'KEY=1\n',
   'data/a/b.rtf': 'text\n',
+  'data/b.rtf': 'more text\n',
   'src/a.ts': 'let a\n',
   'tidy.sh': 'for f in draft.md src/a.ts; do echo "// tidy" > $f; done; rm list.txt',
   Makefile: 'letters:\n\techo new > draft.md\n',
@@ -36,6 +37,11 @@ const lines = [
   'mkdir old && mv d* old/',
   'cp -l notes twin; echo new > twin',
   'rm "$(date +draft).md"',
+  'for d in . src; do for f in a.ts draft.md; do echo x > $d/$f; done; done',
+  "find data/a -name '*.rtf' -exec cp {} data ';'",
+  "find data/a -name '*.rtf' -exec mv {} data ';'",
+  'cd */; rm -r src',
+  'F=notes; [ -f none ] && F=none; echo x > "$F"',
   'iconv -f latin1 -t utf16 -o notes notes; sort -u -o list.txt list.txt',
   ...silentLines,
 ]
@@ -175,6 +181,17 @@ test.runIf(process.platform === 'linux')("what was moved from a name that isn't 
   await ask('Make another.')
   expect(await left()).toEqual(['\uFFFD.srt'])
   expect(existsSync(at('new.srt'))).toBe(false)
+})
+
+test('git tells an agent names as they are, and keeps what the person has set', async () => {
+  const own = { GIT_CONFIG_COUNT: '1', GIT_CONFIG_KEY_0: 'status.short', GIT_CONFIG_VALUE_0: 'true' }
+  for (const [name, value] of Object.entries(own)) vi.stubEnv(name, value)
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const { ask, folder, git, results } = await startWorking(['git add draft.md; git status'])
+  git('init', '-q')
+  await writeFile(path.join(folder, '报告.md'), '')
+  await ask('What is new?')
+  expect(await results()).toEqual([expect.stringMatching(/^A {2}draft\.md\n(?:\?\? .+\n)*\?\? 报告\.md/)])
 })
 
 test("a command for which the sandbox doesn't work isn't run, and the agent hears why", async () => {

@@ -25,6 +25,8 @@ export const registerShellHook = (harness: HarnessPluginContext) =>
         const sessionId = shell.env[engineNames.sessionVariable] ?? ''
         const container = harness.host.getSessionContainer(sessionId)
         if (container) return yield* enterContainer(shell, container)
+        // Else an agent would read "\303\244.md", and could add no such file.
+        setForGit(shell, [['core.quotePath', 'false']])
         yield* keepFiles(harness, shell, sessionId)
         if (isAllowedByPerson(sessionId, shell.command, shell.cwd)) return
         keepFromPushing(shell)
@@ -54,17 +56,25 @@ const remotes = ['https://', 'http://', 'ssh://', 'git@']
 
 /** One command that only tells what a push would do. Other options could take `-n` for their value, or take it back. */
 const dryPush =
-  /^\s*git push(?=.* (?:--dry-run|-n)(?: |$))(?: +(?:--dry-run|--force|--tags|--set-upstream|-[fnuv]|[\w+][\w./@+-]*))* *$/
+  /^\s*git push(?=.* (?:--dry-run|-n)(?: |$))(?: +(?:--dry-run|--force|--tags|--set-upstream|-[fnuv]|[\p{L}\p{N}_+][\p{L}\p{M}\p{N}_./@+-]*))* *$/u
 
-/** Git takes settings from the environment, also for a push that a script hides. Fetching goes on. */
-function keepFromPushing({ command, env }: ShellCreateEvent): void {
-  if (dryPush.test(command)) return
+/** Also for a push that a script hides. Fetching goes on. */
+function keepFromPushing(shell: ShellCreateEvent): void {
+  if (dryPush.test(shell.command)) return
+  setForGit(
+    shell,
+    remotes.map((remote) => [`url.${nowhere}.pushInsteadOf`, remote]),
+  )
+}
+
+/** Git takes settings from the environment, too. Those that stand there already stay. */
+function setForGit({ env }: ShellCreateEvent, settings: readonly (readonly [name: string, value: string])[]): void {
   const first = Number(env.GIT_CONFIG_COUNT) || 0
-  for (const [index, remote] of remotes.entries()) {
-    env[`GIT_CONFIG_KEY_${first + index}`] = `url.${nowhere}.pushInsteadOf`
-    env[`GIT_CONFIG_VALUE_${first + index}`] = remote
+  for (const [index, [name, value]] of settings.entries()) {
+    env[`GIT_CONFIG_KEY_${first + index}`] = name
+    env[`GIT_CONFIG_VALUE_${first + index}`] = value
   }
-  env.GIT_CONFIG_COUNT = String(first + remotes.length)
+  env.GIT_CONFIG_COUNT = String(first + settings.length)
 }
 
 const enterSandbox = Effect.fnUntraced(function* (
