@@ -1,4 +1,6 @@
+import { isUtf8 } from 'node:buffer'
 import { Effect, Semaphore } from 'effect'
+import { decodeToRead } from '#platform/engine/tools/text-encoding.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { runGit } from '../../base/git/git.ts'
 import { linesOf, readSmallText } from './workspace-file.ts'
@@ -13,6 +15,8 @@ export interface GitFileDiff {
 }
 
 const longestPatch = 180_000
+/** Of a character. */
+const mostBytes = 4
 /** A page asks for the diffs of all changed files at once. */
 const gate = Semaphore.makeUnsafe(6)
 /** Whatever the person has set for diffs in a terminal. */
@@ -43,7 +47,7 @@ export async function readGitFileDiff(
 
 async function readPatch(folder: string, file: string, mode: 'working' | 'staged'): Promise<string> {
   const ask = async (...args: string[]) => {
-    return (await runGit(folder, ['--literal-pathspecs', ...args, '--', file])).stdout
+    return textOf((await runGit(folder, ['--literal-pathspecs', ...args, '--', file])).stdoutBytes)
   }
   const readStaged = () => ask('diff', '--cached', ...asPatch)
   if (mode === 'staged') return readStaged()
@@ -53,6 +57,18 @@ async function readPatch(folder: string, file: string, mode: 'working' | 'staged
   if (staged.trim()) return staged
   const isKnown = (await ask('ls-files')) !== ''
   return isKnown ? '' : patchOfNewFile(folder, file)
+}
+
+/** Of a file that was just converted, the old lines are written otherwise than the new ones. */
+function textOf(patch: Uint8Array): string {
+  if (isUtf8(patch)) return Buffer.from(patch).toString()
+  const bytes = Buffer.from(patch.subarray(0, longestPatch * mostBytes))
+  const lines = bytes.toString('latin1').split('\n')
+  const sides = Map.groupBy(lines, (line) => line.startsWith('-'))
+  const written = [true, false].map((isOld) => Buffer.from(sides.get(isOld)?.join('\n') ?? '', 'latin1'))
+  if (isUtf8(written[0]!) === isUtf8(written[1]!)) return decodeToRead(bytes)
+  const [old, others] = written.map((side) => decodeToRead(side).split('\n').values())
+  return lines.map((line) => (line.startsWith('-') ? old! : others!).next().value).join('\n')
 }
 
 async function patchOfNewFile(folder: string, file: string): Promise<string> {

@@ -1,3 +1,4 @@
+import { domainToUnicode } from 'node:url'
 import { Effect } from 'effect'
 import type { EngineSessionMessage, PermissionEvaluateEvent } from '#platform/engine/index.ts'
 import { textOf } from '#shared/json/fields.ts'
@@ -9,9 +10,9 @@ import type { EffectOfCall } from './effects-of-call.ts'
 
 /** Also `host.test:path`, as `scp` and git write it. */
 const address =
-  /(?<![\w.-])(?:https?:\/\/)?(?:[\w-]+\.)+[\w-]+(?::\d+(?=\/))?(?:\/[^\s'"`<>|;\\)]*|:[^\s'"`<>|;\\)]+)|\bhttps?:\/\/[^\s'"`<>|;\\)]+/gi
-/** In an address: text can stand there. */
-const roomForText = /\?.|[\w%+]{25}/
+  /(?<![\p{L}\w.-])(?:https?:\/\/)?(?:[\p{L}\p{M}\w-]+\.)+[\p{L}\p{M}\w-]+(?::\d+(?=\/))?(?:\/[^\s'"`<>|;\\)]*|:[^\s'"`<>|;\\)]+)|\bhttps?:\/\/[^\s'"`<>|;\\)]+/giu
+/** In an address: text can stand there. A letter is one in any script. */
+const roomForText = /\?.|(?:[\w%+]|\P{ASCII}){25}/u
 
 const carriesText: EffectOfCall = {
   effect: 'leaves',
@@ -28,20 +29,33 @@ export async function ofForeignAddresses(
 ): Promise<readonly EffectOfCall[]> {
   if (action !== 'webfetch' && !isShellTool(action)) return []
   const named = resources.flatMap((resource) => resource.match(address) ?? [])
-  const places = named.flatMap(
-    (place) => URL.parse(/^https?:/i.test(place) ? place : `https://${withSlash(place)}`) ?? [],
-  )
-  const roomy = places.filter(({ hostname, pathname, search }) => roomForText.test(`${hostname}${pathname}${search}`))
+  const places = named.flatMap((place) => {
+    const url = URL.parse(/^https?:/i.test(place) ? place : `https://${withSlash(place)}`)
+    return url ? { host: url.hostname, way: asWritten(url.pathname + url.search) } : []
+  })
+  const roomy = places.filter(({ host, way }) => roomForText.test(host + way))
   if (roomy.length === 0) return []
   const { naming, vouching } = await textsOf(harness, sessionID)
-  const isCarrying = ({ hostname, pathname, search }: URL) => {
-    const server = /^[\d.]+$/.test(hostname) ? hostname : hostname.split('.').slice(-2).join('.')
-    const parts = [(pathname + search).slice(1), ...(roomForText.test(hostname) ? [hostname] : [])]
+  const isCarrying = ({ host, way }: (typeof places)[number]) => {
+    const server = /^[\d.]+$/.test(host) ? host : host.split('.').slice(-2).join('.')
+    /** For `xn--80aswg.example`, too. */
+    const names = [server, domainToUnicode(server) || server]
+    const parts = [way.slice(1), ...(roomForText.test(host) ? [host] : [])]
     const isVouched = vouching.some((text) => parts.every((part) => text.includes(part)))
-    return naming.some((text) => text.includes(server)) && !isVouched
+    return naming.some((text) => names.some((name) => text.includes(name))) && !isVouched
   }
   return roomy.some(isCarrying) ? [carriesText] : []
 }
+
+/** Letters beyond ASCII for `%D0%9C`: people and pages write them either way. */
+const asWritten = (address: string) =>
+  address.replace(/(?:%[89a-f][\da-f])+/gi, (codes) => {
+    try {
+      return decodeURIComponent(codes)
+    } catch {
+      return codes // of an old encoding
+    }
+  })
 
 const withSlash = (place: string) => place.replace(/^([\w.-]+):(?!\d+\/)\/?/, '$1/')
 
@@ -66,7 +80,7 @@ async function textsOf({ engine }: HarnessPluginContext, sessionId: string) {
       vouching.push(whole)
     }
   }
-  return { naming, vouching }
+  return { naming, vouching: vouching.map(asWritten) }
 }
 
 const endedCalls = (transcript: readonly EngineSessionMessage[]) =>

@@ -1,4 +1,5 @@
 import { workingFolder } from '../../base/files/resolve-directory.ts'
+import { wordsIn } from '../transcripts/unspaced-scripts.ts'
 import { forgottenValue, type MemoryLedgerEvent, type MemoryScope } from './ledger-event.ts'
 
 /** Who asks. Without a folder or session, facts of all of them are seen. */
@@ -72,6 +73,7 @@ export function findFacts(facts: readonly MemoryFact[], query: string, limit = u
   const words = query
     .toLowerCase()
     .split(/[^\p{L}\p{M}\p{N}_.-]+/u)
+    .flatMap(wordsIn)
     .filter((word) => word.length > 1)
   if (words.length === 0) return facts.slice(0, count)
   return facts

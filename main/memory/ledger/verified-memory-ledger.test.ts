@@ -162,4 +162,6 @@ test('the best facts come first', async () => {
   }
   expect(await keysOf('How do I BUILD?')).toEqual(['build', 'tests'])
   expect(await keysOf('a b', 2)).toEqual(['build', 'editor'])
+  await ledger.remember({ key: '端口', value: '3000' })
+  expect(await keysOf('我们的开发服务器用哪个端口？')).toEqual(['端口'])
 })

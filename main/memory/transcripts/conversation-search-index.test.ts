@@ -60,6 +60,33 @@ test('finds words in the middle of a sentence that has no blanks', () => {
   index.upsertConversation(chat('a', '今天我们修复了登录页面。 Done.', { title: '設定を更新' }))
   expect(index.search({ query: '登录 done' }).results[0]?.snippet).toBe('今天我们修复了[登录]页面。 [Done].')
   expect([found(index, '更新'), found(index, '录登')]).toEqual([['a'], []])
+  index.upsertConversation(chat('b', '写一个Python脚本。 Fixed run스크립트.'))
+  expect(index.search({ query: '脚本' }).results[0]?.snippet).toBe('写一个Python[脚本]。 Fixed run스크립트.')
+  expect(['python脚本', '스크립트', 'run스크립트'].map((query) => found(index, query))).toEqual([['b'], ['b'], ['b']])
+})
+
+test('finds what earlier versions have written', () => {
+  const dbPath = path.join(root, 'earlier.db')
+  using index = new ConversationSearchIndex(dbPath)
+  index.upsertConversation(chat('a', ''))
+  const database = new DatabaseSync(dbPath)
+  database.exec("UPDATE conversation_fts SET body = '写 一 个 Python脚 本 run스크립트'")
+  database.close()
+  expect(['python脚本', 'run스크립트', '一个'].map((query) => found(index, query))).toEqual([['a'], ['a'], ['a']])
+})
+
+test.each([
+  ['отчет', 'Где отчёт?'],
+  ['Отчёт', 'где отчет'],
+  ['αναφορα μου', 'Η αναφορά μου'],
+  ['احمد', 'كتب أحمد'],
+  ['kirmizi kitaplik', 'Kırmızı kitaplık'],
+  ['보고서.txt', `Read ${'보고서.txt'.normalize('NFD')}.`],
+  ['이력서', '이력서'.normalize('NFD')],
+])('"%s" looks for "%s"', (query, body) => {
+  using index = new ConversationSearchIndex(':memory:')
+  index.upsertConversation(chat('a', body))
+  expect(found(index, query)).toEqual(['a'])
 })
 
 test('of another device a title is known first, then the text, which goes with the account', () => {

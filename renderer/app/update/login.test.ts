@@ -14,7 +14,9 @@ test('signing in with a code', () => {
   expect(asked).toMatchObject({ loginScreen: 'code', loginPendingAction: 'none' })
   const verify = (loginCode: string) => tell({ ...asked, loginCode }, AppMsg.LoginSubmittedCode())
   expect(verify('12 3').model.loginError).toMatch(/^Enter the 6-digit/)
-  expect(verify('12-34 56').asked).toEqual([['VerifyAppMagicAuth', { email: 'ada@example.com', code: '123456' }]])
+  for (const typed of ['12-34 56', '１２３４５６', '١٢٣ ٤٥٦', '۱۲۳۴۵۶']) {
+    expect(verify(typed).asked).toEqual([['VerifyAppMagicAuth', { email: 'ada@example.com', code: '123456' }]])
+  }
 
   const settle = (result: { ok: boolean; cancelled?: boolean }) =>
     tell({ ...asked, loginPendingAction: 'google' }, AppMsg.LoginAuthSettled({ result })).model

@@ -31,7 +31,7 @@ export const loginHandlers: AppHandlers<LoginMessages> = {
     return [set(pending(model, 'none'), asksForCode), FocusField({ testId: 'login-code-input' })]
   },
   LoginSubmittedCode: ifIdle((model) => {
-    const code = model.loginCode.replace(/\D/g, '')
+    const code = plainDigits(model.loginCode)
     if (code.length < 4) return [failed(model, 'Enter the 6-digit verification code from your email.')]
     const email = plainEmail(model.loginSentEmail || model.loginEmail)
     return [pending(model, 'verify'), VerifyAppMagicAuth({ email, code })]
@@ -76,6 +76,13 @@ export const loginHandlers: AppHandlers<LoginMessages> = {
 }
 
 const INVALID_EMAIL = 'Enter a valid email address.'
+
+/** Without what stands between them. Japanese keyboards type wide ones, Arabic and Persian ones their own. */
+const plainDigits = (text: string) =>
+  text
+    .normalize('NFKC')
+    .replace(/[٠-٩۰-۹]/g, (digit) => String(digit.charCodeAt(0) % 16))
+    .replace(/\D/g, '')
 
 const plainEmail = (text: string) => text.trim().toLowerCase()
 

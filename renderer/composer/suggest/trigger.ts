@@ -5,12 +5,17 @@ export function detectComposerTrigger(prompt: string): ComposerTrigger | null {
   const tbench = detectTBenchArgTrigger(prompt)
   if (tbench) return tbench
   // Without the look behind it, each letter of a long word would be a place to begin at.
-  const [word = ''] = /(?<!\S)\S*$/.exec(prompt) ?? []
+  const [said = ''] = /(?<!\S)\S*$/.exec(prompt) ?? []
+  const word = unspacedMention.exec(said)?.[0] ?? said
   const kind = kindOf(word)
   if (!kind) return null
   const from = prompt.length - word.length
   return { kind, query: word.slice(1), from, to: prompt.length, atPromptStart: !prompt.slice(0, from).trim() }
 }
+
+/** Chinese, Japanese and the like have no blanks between words, nor behind their commas. */
+const unspacedMention =
+  /(?<=[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Thai}\p{Script=Lao}\p{Script=Khmer}\p{Script=Myanmar}ー\u3001-\u303f\uff01-\uff65])@[^@]*$/u
 
 function kindOf(word: string): ComposerTrigger['kind'] | null {
   // Not the path /usr/bin, nor the mark of a heading.
