@@ -1,4 +1,5 @@
 import { Tokenizer, type Tokens } from 'marked'
+import { addressIn } from './address-in.ts'
 import { eastAsian } from './east-asian.ts'
 
 /** Takes stars and underscores that stand for themselves as such, as in `5*4*3`, where the format sees emphasis. */
@@ -12,25 +13,24 @@ export class CarefulTokenizer extends Tokenizer {
     const [before = ''] = /[^*]?(?=\**$)/.exec(masked.slice(Math.max(0, place - LONGEST_MARK), place)) ?? []
     const [, after = ''] = /^\**([^*]?)/.exec(source.slice(raw.length, raw.length + LONGEST_MARK)) ?? []
     const [marks = ''] = /^\*+/.exec(raw) ?? []
-    const isSign = isStarAlone(before, marks, raw.charAt(marks.length)) || pairsOfSigns.test(before + raw + after)
+    const isSign = isStarAlone(before, marks, raw.slice(marks.length)) || pairsOfSigns.test(before + raw + after)
     return isSign ? undefined : token
   }
 
-  /** Ends a bare address where a text without blanks goes on. What follows a slash may be its own. */
+  /** The format would take a closing “ or an Arabic comma along. */
   override url(source: string): Tokens.Link | undefined {
-    const link = super.url(source)
-    const end = link?.raw.search(behindAddress) ?? -1
-    return end < 0 ? link : super.url(source.slice(0, end))
+    return super.url(startsAddress.test(source) ? addressIn(source) : source)
   }
 }
 
 const LONGEST_MARK = 8
+const startsAddress = /^(?:https?:\/\/|www\.)/i
 
-const behindAddress = new RegExp(`(?=${eastAsian.source})(?:(?<=[a-z\\d])|[\\p{P}\\p{S}])`, 'iu')
-
-/** Whether stars can't begin emphasis, by the characters beside them: `5*4`, `count(*)`, `"*"`, `src/*.ts`, `.*?`. */
+/** Whether stars can't begin emphasis, by what stands beside them: `5*4`, `count(*)`, `"*"`, `"*.ts"`, `src/*.ts`, `.*?`. */
 export const isStarAlone = (before: string, stars: string, after: string): boolean =>
-  /^(?:[\d)\]]\*[\d(]|.?\*+[)\]}]|(["'])\*+\1|[./]\*+[.,;:?!/|])/su.test(before + stars + after)
+  /^(?:[\d)\]]\*[\d([]|.?\*+[)\]}]|(["'])\*+\1|[./]\*+[.,;:?!/|"'\\]|[^\s*]\*[./][\w*])/su.test(
+    before + stars + after.slice(0, 2),
+  )
 
 /** Scripts with capital letters have blanks between their words. In others, emphasis stands among letters. */
 const letter = '\\p{Ll}\\p{Lu}\\d'
@@ -38,12 +38,13 @@ const letter = '\\p{Ll}\\p{Lu}\\d'
 /** Each with the characters beside it. */
 const pairsOfSigns = new RegExp(
   [
-    `^[${letter})\\]]\\*(?!\\*).*[${letter})\\]]\\*[${letter}(]$`, // width*height*depth
+    `^[${letter})\\]]\\*(?!\\*).*[${letter})\\]]\\*[${letter}([]$`, // width*height*depth
     `^[${letter})\\]]\\*\\*(?![${letter}_.]+\\*\\*.$).*[${letter})\\]]\\*\\*[${letter}(]$`, // x**2 + y**2, not ge**kauf**t
     '^\\d\\*\\*\\d+\\*\\*\\d$',
-    '^[^*]?\\*\\..*[,;|]\\*\\.$', // *.ts,*.js
+    `^[^*]?\\*(?:\\.\\w|/).*(?:(?:[\\p{P}\\p{S}]|${eastAsian.source})\\*[./]|(?<=/)\\*.?)$`, // *.ts,*.js, */*
     '(?:/\\*+/|\\(\\*+\\))$', // **/*.ts, src/**/*.js
-    '^[^_]?__[a-z\\d]+(?:_[a-z\\d]+)*__[^_]?$', // __init__.py
+    '^[$@]_', // $_ of some languages
+    '^[^_*]?__(?![A-Z][a-z])[a-zA-Z\\d]+(?:_[a-zA-Z\\d]+)*__[^_*]?$', // __init__.py, __FILE__
   ].join('|'),
   'su',
 )

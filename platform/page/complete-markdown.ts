@@ -1,5 +1,7 @@
 import { isStarAlone } from './careful-tokenizer.ts'
+import { codeInLine } from './code-in-line.ts'
 import { eastAsian } from './east-asian.ts'
+import { holdBackslashes, releaseBackslashes } from './plain-backslashes.ts'
 
 /**
  * A text that is still being written, as it will most likely go on: open marks are closed, so that a **word is bold from
@@ -8,13 +10,19 @@ import { eastAsian } from './east-asian.ts'
  */
 export function completeMarkdown(text: string): string {
   if (endsInFence(text)) return text.replace(/\n[ \t>]*([`~])\1?$/, '')
-  const settled = text.replace(startedLine, '')
+  const settled = text.replace(startedLine, '').replace(startedSign, '')
   const lastLine = settled.lastIndexOf('\n') + 1
-  return settled.slice(0, lastLine) + closeMarks(withoutStartedLink(settled.slice(lastLine)))
+  return (
+    settled.slice(0, lastLine) +
+    releaseBackslashes(closeMarks(holdBackslashes(withoutStartedLink(settled.slice(lastLine)))))
+  )
 }
 
 /** Drawn at once, `-` would turn the line above into a heading, and `- [` would show the bracket of a task. */
 const startedLine = /\n[ \t>]*[-=+*`~]{1,2}[ \t]*$|(?<=(?:^|\n)[ \t>]*(?:[-+*]|\d+[.)]) )\[[ xX]?\]?$/
+
+/** What follows tells whether these mark something, as in `__FILE__`, `$A:${B}` and `\.`. */
+const startedSign = /\$\(?$|[_\\]+$/
 
 /** A link shows its text until its address is whole, an image nothing. */
 function withoutStartedLink(line: string): string {
@@ -37,7 +45,7 @@ function endsInFence(text: string): boolean {
 }
 
 /** Escaped characters and whole code spans, which hold no marks; then an open code span, and marks. */
-const pieces = /\\.|(`+)(?!`).*?[^`]\1(?!`)|(`+)|\*{1,3}|~~|~$/g
+const pieces = new RegExp(`\\\\.|${codeInLine.source}|(\`+)|\\*{1,3}|~~|~$`, 'g')
 
 function closeMarks(line: string): string {
   const open: Array<string> = []
@@ -48,16 +56,17 @@ function closeMarks(line: string): string {
     if (!/^[*~]/.test(mark)) continue
     if (mark === open.at(-1) && /\S/.test(before)) open.pop()
     else if (after === '') return closeAll(line.slice(0, index), open)
-    else if (/^\S/.test(after) && canOpenBehind(before, mark) && !isStarAlone(before, mark, after.charAt(0))) {
-      open.push(mark)
-    }
+    else if (canOpen(before, mark, after)) open.push(mark)
   }
   return closeAll(line, open)
 }
 
-/** Behind a letter, most marks are signs, as in `2*3`. */
-const canOpenBehind = (before: string, mark: string) =>
-  !/[\p{L}\p{N}]/u.test(before) || (mark.length > 1 && eastAsian.test(before))
+/** Behind a letter, most marks are signs, as in `2*3`. So is that of `*.ts`, until another one follows. */
+const canOpen = (before: string, mark: string, after: string) =>
+  /^\S/.test(after) &&
+  !(mark === '*' && /^[./]/.test(after)) &&
+  (!/[\p{L}\p{N}]/u.test(before) || (mark.length > 1 && eastAsian.test(before))) &&
+  !isStarAlone(before, mark, after)
 
 /** So many marks that are open at once stand for themselves. */
 const TOO_MANY_OPEN = 10

@@ -15,5 +15,5 @@ export const joinMarks = (text: string) =>
 
 export const withoutJoints = (text: string) => text.replaceAll(JOINT, '')
 
-/** Each with the characters beside it, of which none is a blank. */
-const marksInText = /(?<=([^\s*~\\]))(?:\*+|~~)(?=([^\s*~]))/gu
+/** Each with the characters beside it, of which none is a blank. The star of `*.ts` is no mark. */
+const marksInText = /(?<=([^\s*~\\]))(?!\*\.)(?:\*+|~~)(?=([^\s*~]))/gu

@@ -1,3 +1,5 @@
+export { addressIn } from './address-in.ts'
+export { codeInLine } from './code-in-line.ts'
 export {
   type Command,
   type CommandOptions,
@@ -26,6 +28,7 @@ export {
 } from './component.tsx'
 export { decodeEntities } from './decode-entities.ts'
 export { derive, perItem } from './derive.ts'
+export { eastAsian } from './east-asian.ts'
 export { HoldValue } from './field.ts'
 export { mergeHandlers } from './handlers.ts'
 export { afterDraw } from './loop.ts'

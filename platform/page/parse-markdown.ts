@@ -3,6 +3,7 @@ import { CarefulTokenizer } from './careful-tokenizer.ts'
 import { decodeEntities } from './decode-entities.ts'
 import { joinMarks, withoutJoints } from './east-asian.ts'
 import type { Tagged } from './message.ts'
+import { holdBackslashes, releaseBackslashes } from './plain-backslashes.ts'
 
 /** What a document is made of, by tag. Blocks hold blocks, inlines or both: a short list item holds its text itself. */
 export interface MarkdownNodes {
@@ -104,7 +105,9 @@ class CarefulLexer extends Lexer {
   override inlineTokens(source: string, tokens: Token[] = []): Token[] {
     const text = releaseTabs(source) // it was no code after all
     if (text.match(marks)?.[MOST_MARKS] === undefined) {
-      return this.#deeper(() => super.inlineTokens(joinMarks(text.replace(writtenBreak, '$1')), tokens))
+      return this.#deeper(() =>
+        super.inlineTokens(joinMarks(holdBackslashes(text.replace(writtenBreak, '$1'))), tokens),
+      )
     }
     tokens.push({ type: 'text', raw: text, text })
     return tokens
@@ -206,7 +209,7 @@ function inline(token: MarkedToken): MarkdownNode | MarkdownDocument {
     case 'escape':
       return { _tag: 'Text', value: token.text }
     case 'codespan':
-      return { _tag: 'InlineCode', value: withoutJoints(token.text) }
+      return { _tag: 'InlineCode', value: asWritten(token.text) }
     case 'br':
       return { _tag: 'HardBreak' }
     case 'em':
@@ -221,7 +224,7 @@ function inline(token: MarkedToken): MarkdownNode | MarkdownDocument {
     case 'link': {
       const url = decode(token.href)
       const isBareAddress = token.raw === token.text
-      if (!isSafeMarkdownUrl(url)) return isBareAddress ? { _tag: 'Text', value: withoutJoints(token.raw) } : refuse()
+      if (!isSafeMarkdownUrl(url)) return isBareAddress ? { _tag: 'Text', value: asWritten(token.raw) } : refuse()
       return { _tag: 'Link', url, title: titleOf(token), children: inlines(token.tokens, true) }
     }
     case 'image': {
@@ -238,7 +241,9 @@ function inline(token: MarkedToken): MarkdownNode | MarkdownDocument {
   }
 }
 
-const decode = (text: string) => decodeEntities(withoutJoints(text))
+const asWritten = (text: string) => releaseBackslashes(withoutJoints(text))
+
+const decode = (text: string) => releaseBackslashes(decodeEntities(withoutJoints(text)))
 
 const tilde: MarkdownNode = { _tag: 'Text', value: '~' }
 

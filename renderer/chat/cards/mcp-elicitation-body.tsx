@@ -173,7 +173,9 @@ const EnumOptions = ({ field, model, disabled, send }: FormFieldProps) => {
           onClick={() => send(Msg.PickedEnumOption({ name, value }))}
         >
           <span class="vx-elicitation-dot" />
-          <span class="vx-question-option-text">{enumLabels[index] ?? value}</span>
+          <span class="vx-question-option-text">
+            <span>{enumLabels[index] ?? value}</span>
+          </span>
           {index < MOST_DIGITS && <Kbd>{index + 1}</Kbd>}
         </button>
       ))}

@@ -44,7 +44,7 @@ export const QuestionOptions = ({ field, options, answers, disabled, send, ref }
               onChange={() => send(Msg.PickedOption({ key, value }))}
             />
             <span class="vx-question-option-text">
-              {label}
+              <span>{label}</span>
               {description && <small>{description}</small>}
             </span>
             {index < MOST_DIGITS && <Kbd>{index + 1}</Kbd>}
@@ -59,7 +59,9 @@ export const QuestionOptions = ({ field, options, answers, disabled, send, ref }
               disabled={disabled}
               onChange={() => send(Msg.SelectedCustomOption({ key }))}
             />
-            <span class="vx-question-option-text">Other</span>
+            <span class="vx-question-option-text">
+              <span>Other</span>
+            </span>
           </label>
         )}
       </div>

@@ -29,6 +29,10 @@ test.each([
     ['Open this page?', '', 'https://a.test/b', 'Always allow a.test'],
   ],
   [
+    { action: 'webfetch', resources: ['https://a.test/%D0%9D%D0%B0?a=%20%2F%E2%80%AE%D7%90%C2%A0%E2%80%8B&b=%FF'] },
+    ['Open this page?', '', 'https://a.test/На?a=%20%2F%E2%80%AEא%C2%A0%E2%80%8B&b=%FF', 'Always allow'],
+  ],
+  [
     { action: 'delegate_agent', resources: ['Tidy up'], always: ['*'] },
     ['Hand this task to another agent?', '', 'Tidy up', 'Always allow'],
   ],

@@ -1,6 +1,6 @@
 import { EXTERNAL_AGENTS } from '#shared/contracts/external-agents.ts'
 import type { PendingPermission } from '#shared/contracts/questions.ts'
-import { type ActivityCategory, describeActivityItem } from '../activity/describe-item.ts'
+import { type ActivityCategory, type ActivityRowFacts, describeActivityItem } from '../activity/describe-item.ts'
 import { capitalized } from '../activity/step-labels.ts'
 
 /** What an approval is about, in words. */
@@ -42,11 +42,30 @@ export function wantedCall(permission: PendingPermission): WantedCall {
     title: title || said || `Allow ${action.replaceAll('_', ' ')}?`,
     // Where it happens, or for whom.
     reasons: title && said ? [`${said.replace(/^\[(.+)\] \w+$/, '$1')}.`, ...reasons] : reasons,
-    // A search is told by its pattern, which doesn't say where it looks.
-    targets: isOutside && call?.category === 'read' ? fileOutside(call.fullTarget, resources) : resources,
+    targets: targetsOf(permission, call),
     always,
   }
 }
+
+function targetsOf({ action, resources }: PendingPermission, call?: ActivityRowFacts): readonly string[] {
+  if (action === 'webfetch') return resources.map(legibleAddress)
+  // A search is told by its pattern, which doesn't say where it looks.
+  const isFileOutside = action === 'external_directory' && call?.category === 'read'
+  return isFileOutside ? fileOutside(call.fullTarget, resources) : resources
+}
+
+/** With letters beyond ASCII in place of `%D0%9C`: the person judges what the address would carry. */
+const legibleAddress = (address: string) =>
+  address.replace(/(?:%[89a-f][\da-f])+/gi, (codes) => {
+    try {
+      return decodeURIComponent(codes).replace(unseen, encodeURIComponent)
+    } catch {
+      return codes // of an old encoding
+    }
+  })
+
+/** What has no shape of its own, or turns the order of others round. */
+const unseen = /[\p{C}\p{Z}\p{Default_Ignorable_Code_Point}\u2800]/gu
 
 const argumentLine = ([name, value]: [string, unknown]) =>
   `${name}: ${typeof value === 'string' ? value : JSON.stringify(value)}`

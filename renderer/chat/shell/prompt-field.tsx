@@ -1,6 +1,6 @@
 import { derive, perItem } from '#platform/page/index.ts'
 import type { QueuedTurn } from '#shared/contracts/composer-payload.ts'
-import { shouldBypassCloudAuthForSubmit } from '#shared/models/model-selection.ts'
+import { readsPdfs, shouldBypassCloudAuthForSubmit } from '#shared/models/model-selection.ts'
 import type { AppModel } from '../../app/model/app-model.ts'
 import { draftIn, type QueuedFollowUp } from '../../app/model/composer-fields.ts'
 import { AppMsg } from '../../app/model/messages.ts'
@@ -61,6 +61,7 @@ export const PromptField = ({ model, desktop, onMessage, onCommand }: PromptFiel
                   }
                   canEnableAttach={missingProjector(selectedModel, model.localModel) !== undefined}
                   onRequestedEnableAttach={() => onMessage(AppMsg.RequestedOpenVisionSettings())}
+                  readsPdfs={readsPdfs(selectedModel)}
                   canReadPages={authState === 'signed_in'}
                   allowFolderAttach={desktop}
                   showModeSwitcher={desktop}

@@ -3,7 +3,7 @@ import { port } from '#platform/page/index.ts'
 const meantAttributes = ['align', 'colspan', 'dir', 'href', 'rowspan', 'start']
 const controls = 'button, summary, svg, [hidden], .vx-sr-only, [data-slot="message-actions"], details:not([open]) > *'
 /** What their parts mean nothing without. */
-const surroundings = 'table, thead, tbody, tr, ol, ul, pre'
+const surroundings = '.vx-markdown-table-wrap, table, thead, tbody, tr, ol, ul, pre'
 
 /** What is copied of a conversation arrives in other programs as it means, not as it looks here. */
 export const CopyPlainly = port('chat/CopyPlainly', (transcript) => {

@@ -289,7 +289,7 @@ test('what is copied of a conversation keeps its meaning, and not its looks', ()
   const cells = (name: string, price: number) => `<tr><td>${name}</td><td align="right">${price}</td></tr>`
   expect(copy(first!, last!)).toEqual([
     'Slates\t900\nNails\t12\n',
-    `<div class="vx-transcript"><table dir="auto"><tbody>${cells('Slates', 900)}${cells('Nails', 12)}</tbody></table></div>`,
+    `<div class="vx-transcript"><div dir="auto"><table><tbody>${cells('Slates', 900)}${cells('Nails', 12)}</tbody></table></div></div>`,
   ])
   const poem = byId('app-reply').querySelector('p + p')!
   expect(copy(poem, poem)).toEqual(['Roses\nare red', '<div class="vx-transcript">Roses<br>are red</div>'])
@@ -297,6 +297,16 @@ test('what is copied of a conversation keeps its meaning, and not its looks', ()
   expect(copy(code.firstChild!, code)[1]).toMatch(/^<div class="vx-transcript"><pre>/)
   const passage = document.querySelector('.vx-passage')!
   expect(copy(passage, passage)[1]).not.toMatch(/<(?:button|svg|summary)|style=|data-/)
+})
+
+test('a Hebrew table shows its first column, at the side where its text begins', () => {
+  const table = (columns: number) => ['שם', '---', 'א'].map((cell) => `|${`${cell}|`.repeat(columns)}`).join('\n')
+  const reply = `${table(2)}\n\nעוד\n\n${table(90)}`
+  showTranscript({ only: { messages: [message('user', 'מה?'), message('assistant', reply)] } })
+  const edgeOf = (element: Element | null) => Math.round(element!.getBoundingClientRect().right)
+  const text = edgeOf(byId('app-reply').querySelector('.vx-markdown > p'))
+  const columns = [...byId('app-reply').querySelectorAll('th:first-child')]
+  expect(columns.map(edgeOf)).toEqual([text, text])
 })
 
 test('an image opens as large as the window, and Escape closes only that', async () => {

@@ -5,6 +5,9 @@ import { firstHttpsUrl, whyUnread } from './web-reader.ts'
 test.each([
   ['See https://www.example.com/a/?q=1.', 'https://www.example.com/a/?q=1', 'example.com/a'],
   ['(https://example.com/b_(c)).', 'https://example.com/b_(c)', 'example.com/b_(c)'],
+  ['https://example.com/a_, https://example.com/b', 'https://example.com/a_', 'example.com/a_'],
+  ['„https://example.com/a“ und', 'https://example.com/a', 'example.com/a'],
+  ['请看https://example.com/a，谢谢', 'https://example.com/a', 'example.com/a'],
   [
     'https://me:pw@example.com https://localhost https://10.0.0.1 HTTPS://Example.org/',
     'https://example.org/',

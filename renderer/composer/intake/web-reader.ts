@@ -1,4 +1,5 @@
 import { Effect, Option, Schema } from 'effect'
+import { addressIn } from '#platform/page/index.ts'
 import type { ContextChip } from '#shared/contracts/composer-payload.ts'
 import { listOf, parseRecord, recordOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { controlOrSpacePattern, validatePublicBaseUrl } from '../../base/public-address.ts'
@@ -19,19 +20,12 @@ export interface WebLink {
 /** The first public one, if there is any. */
 export function firstHttpsUrl(text: string): WebLink | null {
   if (!/https:\/\//i.test(text)) return null
-  for (const [found] of text.matchAll(/https:\/\/[^\s<>"'`]+/gi)) {
-    const url = found.length <= LONGEST_URL && checkPublicHttpsUrl(withoutPunctuation(found))
+  for (const [run] of text.matchAll(/https:\/\/\S+/gi)) {
+    const found = addressIn(run)
+    const url = found.length <= LONGEST_URL && checkPublicHttpsUrl(found)
     if (url) return { url: url.href, displayPath: displayPathOf(url) }
   }
   return null
-}
-
-/** What ends the sentence around an address is no part of it, nor is a bracket that was opened before it. */
-function withoutPunctuation(url: string): string {
-  const count = (sign: string) => url.split(sign).length
-  const last = url.at(-1) ?? ''
-  const isOutside = /[.,;:!?\]}]/.test(last) || (last === ')' && count(')') > count('('))
-  return isOutside ? withoutPunctuation(url.slice(0, -1)) : url
 }
 
 function checkPublicHttpsUrl(text: string): URL | null {

@@ -3,7 +3,8 @@ import { SpeakableStreamChunker, speakableText } from './speakable-text.ts'
 
 test.each([
   ['## A **bold** [link](https://a.example/x) to `code`', 'A bold link to code'],
-  ['> 1. See https://a.example/b.\n- 2*3*4 | __five__\n---\nEnd', 'See link. 2*3*4 five End'],
+  ['> 1. See __https://a.example/b__.\n- 2*3*4 | __five__\n---\nEnd', 'See link. 2*3*4 five End'],
+  ['请看https://a.example/b。再见https://a.example、好', '请看link。再见link、好'],
   ['| Legs | Bird |\n|:--|---|\n| 2 | Heron |', 'Legs Bird 2 Heron'],
   ['Look:\n```ts\nlet a\n```\nand ```half', 'Look: Code block omitted. and'],
 ])('%j is read as a text', (markdown, text) => expect(speakableText(markdown)).toBe(text))

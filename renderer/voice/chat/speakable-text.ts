@@ -1,3 +1,5 @@
+import { addressIn } from '#platform/page/index.ts'
+
 const CODE_OMITTED = 'Code block omitted.'
 
 /** What is left of a markdown text when somebody reads it out. */
@@ -7,7 +9,9 @@ export function speakableText(markdown: string): string {
       .replace(/```.*?```/gs, ` ${CODE_OMITTED} `)
       .replace(/```.*/s, '')
       .replace(/!?\[([^\]]*)\]\([^)]*\)/g, '$1')
-      .replace(/https?:\/\/[^\s)]*[^\s).,;:!?]/g, 'link')
+      .split(/(?<![a-zA-Z\d/=])(?=https?:\/\/)/)
+      .map((part) => (/^https?:\/\//.test(part) ? `link${part.slice(markedAddress(part).length)}` : part))
+      .join('')
       // The line below the heads of a table.
       .replace(/^[ \t]*\|?(?:[ \t]*:?-+:?[ \t]*\|)+(?:[ \t]*:?-+:?)?[ \t]*$/gm, '')
       .replace(/^ {0,3}#{1,6} +|^ {0,3}> ?/gm, '')
@@ -18,6 +22,9 @@ export function speakableText(markdown: string): string {
       .trim()
   )
 }
+
+/** Underscores behind it are marks. */
+const markedAddress = (text: string) => addressIn(text).replace(/_+$/, '')
 
 /** Ends with a full stop that doesn't end a sentence. The last one numbers the items of a list. */
 const goesOn = /(?:^|\s)(?:e\.g|i\.e|vs|mrs?|ms|dr|prof|jr|sr|st|no|fig|eq|v\d+)\.$|(?:^|\n)[ \t]*\d+\.$/i

@@ -15,6 +15,7 @@ const differs: Readonly<Record<string, readonly number[]>> = {
   'the text of an image stays as it was written': [520, 573, 574, 575, 576, 577, 585, 589],
   'a blank at the end of a text is not seen': [226, 645],
   'stars between numbers and names are signs': [356, 429],
+  'backslashes of paths and patterns are signs': [12, 202, 632],
   'a word between two underscores at each side is a name': [389, 399, 406, 425, 426, 462, 465, 468],
   'only entities that people write are known, and none in the name of a language': [25, 34],
   'a label stands on one line, and no definition in a quotation': [218, 541],

@@ -1,5 +1,5 @@
 import { type ComponentChildren, cloneElement, type VNode } from 'preact'
-import { type MarkdownNode, type MarkdownViews, markdownViews } from '#platform/page/index.ts'
+import { eastAsian, type MarkdownNode, type MarkdownViews, markdownViews } from '#platform/page/index.ts'
 import { CodeText } from '../../../ui/code/code-text.tsx'
 import { CopyButton } from '../../../ui/primitives/copy-button.tsx'
 
@@ -19,8 +19,8 @@ export const messageViews: MarkdownViews = {
     </pre>
   ),
   Table: ({ header, rows }, draw) => (
-    <div class="vx-markdown-table-wrap">
-      <table dir="auto">
+    <div class="vx-markdown-table-wrap" dir="auto">
+      <table>
         <thead>
           <tr>{draw(header)}</tr>
         </thead>
@@ -118,11 +118,11 @@ function hostBehind(url: string, text: string): string {
   return isTold ? '' : host
 }
 
-/** Short words stay on one line, sentences get room. */
+/** Short words stay on one line, sentences get room. Chinese and Japanese ones are shorter and have no blanks. */
 export function tableCellDensity(cell: MarkdownNode<'TableCell'>): 'compact' | 'prose' | 'normal' {
   const text = plainText(cell).trim()
   if (text && text.length <= 18) return 'compact'
-  return text.length >= 32 && /\s/.test(text) ? 'prose' : 'normal'
+  return eastAsian.test(text) || (text.length >= 32 && /\s/.test(text)) ? 'prose' : 'normal'
 }
 
 function plainText(node: MarkdownNode): string {

@@ -55,7 +55,7 @@ test.each([
     '<!-- aside -->\n<details>\n<summary>More</summary>\n\nText\n\n</details>',
     'Paragraph(<!-- aside -->\n<details>\n<summary>More</summary>) Paragraph(Text) Paragraph(</details>)',
   ],
-  ['As said[^1].\n\n[^1]: By him.', 'Paragraph(As said[^1].) Paragraph(Strong([1]:) By him.)'],
+  ['As in C:\\a\\b[^1].\n\n[^1]: By him.', 'Paragraph(As in C:\\a\\b[^1].) Paragraph(Strong([1]:) By him.)'],
   ['---\ntitle: A\n---\n\nText', 'CodeBlock:title: A Paragraph(Text)'],
   ['---\n\nText\n\n---\n\nMore', 'ThematicBreak Paragraph(Text) ThematicBreak Paragraph(More)'],
   [':::note\nText', 'Paragraph(:::note\nText)'],
@@ -63,6 +63,13 @@ test.each([
   ['- [x] a <b>\n- [ ] c', 'List(ListItem(a <b>)ListItem(c))'],
   ['> <br>a <b>', 'Blockquote(Paragraph(a <b>))'],
   ['C:\\\\<user>', 'Paragraph(C:\\<user>)'],
+  ['my\\_own\\_name C:\\\\a\\\\.b **C:\\a\\.b**', 'Paragraph(my_own_name C:\\a\\.b Strong(C:\\a\\.b))'],
+  ['**C:\\a\\** and **C:\\a\\\\**: 1\\.a', 'Paragraph(Strong(C:\\a\\) and Strong(C:\\a\\): 1.a)'],
+  [
+    '„https://a.b/c“, (https://a.b/c_(d)) https://a.b/c، https://a.b/?d=[e]&f="g"',
+    'Paragraph(„Link:https://a.b/c(https://a.b/c)“, (Link:https://a.b/c_(d)(https://a.b/c_(d))) ' +
+      'Link:https://a.b/c(https://a.b/c)، Link:https://a.b/?d=[e]&f=(https://a.b/?d=[e]&f=)"g")',
+  ],
   [
     `[a][1]\n\n${'>'.repeat(60)} deep\n\n**b**\n\n[1]: https://a.b`,
     `Paragraph([a][1]) raw:${'>'.repeat(60)} deep Paragraph(Strong(b)) Paragraph([1]: Link:https://a.b(https://a.b))`,
@@ -92,6 +99,17 @@ test.each([
   ['- a\n\n- b\n\n  more\n\nEnd', 'List(ListItem(Paragraph(a))ListItem(Paragraph(b)Paragraph(more))) Paragraph(End)'],
 ])('%s', (text, expected) => {
   expect(outline(text)).toBe(expected)
+})
+
+test.each([
+  'C:\\Users\\bob\\.config, \\\\nas\\x\\.old, D:\\_work, C:\\Users\\__init__.py and 路径C:\\张三\\.ssh，好',
+  '\\s*(\\w+)\\s*=\\s*\\d*\\.\\d*, /.*\\n.*\\n/, s/a\\.b/c/ and /\\.(js|ts)$/',
+  '\\d+\\.\\d+, ^\\w+\\*$, (\\), "\\", C:\\ and find . -exec rm {} \\;',
+  '"*.ts" and "*.js", --a=*.ts --b=*.js, */*, 所有*.ts和*.js文件',
+  // biome-ignore lint/suspicious/noTemplateCurlyInString: variables of a shell
+  '__FILE__ and __NEXT_DATA__, ${A}/bin:${B_C}, $A_B/x:${C_D} and \\(\\d+\\)',
+])('code keeps each sign without being marked: %s', (code) => {
+  expect(outline(code)).toBe(`Paragraph(${code})`)
 })
 
 test('many blanks where a link would lead hold nobody up', () => {

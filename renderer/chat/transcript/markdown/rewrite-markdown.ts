@@ -1,4 +1,4 @@
-import { decodeEntities, isSafeMarkdownUrl } from '#platform/page/index.ts'
+import { codeInLine, decodeEntities, isSafeMarkdownUrl } from '#platform/page/index.ts'
 import { fenceAfter } from './split-blocks.ts'
 
 /**
@@ -67,7 +67,7 @@ function takeDefinitions(lines: readonly Line[]) {
 
 /** A heading, or `**Sources:**`. One with links only has their addresses below it. */
 const announcement = /^(?: {0,3}#{1,6}\s[^[]*|[^[]*[:：][\s*_]*)$/
-const codeOrLabel = /(?<!`)(`+)(?!`).*?[^`]\1(?!`)|\[((?:\\.|[^[\]\\])+)\](?!\()/g
+const codeOrLabel = new RegExp(`${codeInLine.source}|${/\[((?:\\.|[^[\]\\])+)\](?!\()/.source}`, 'g')
 
 /** In a line, `<my file>` could as well be a tag. */
 const withoutBrackets = (address: string) =>
@@ -103,24 +103,23 @@ function rewriteLine(line: string, addresses: Addresses): string {
   const asCode = (text: string) => (text.startsWith(HELD) ? text : hold(`\`${release(text)}\``))
   const rewritten = rewriteInline(
     line
-      .replace(codeSpan, hold)
+      .replace(codeInLine, hold)
       .replace(/^((?:[\s>]|[-*+]\s|\d+[.)]\s)*)(?:<br\s*\/?>\s*)+/i, '$1')
       .replace(/^( {0,3})\[\^([^\]\s]+)\]:\s*/, '$1**[$2]:** ')
-      .replace(/^(\s*)(?=::)/, '$1\\')
-      .replace(/^((?:[\s>]|[-*+]\s|\d+[.)]\s)*)(?=\[[^\]]+\]:)/, '$1\\'),
+      .replace(/^(\s*):(?=:)/, '$1&#58;')
+      .replace(/^((?:[\s>]|[-*+]\s|\d+[.)]\s)*)\[(?=[^\]]+\]:)/, '$1&#91;'),
     addresses,
     asCode,
   )
   return release(rewritten)
 }
 
-const codeSpan = /(?<!`)(`+)(?!`).*?[^`]\1(?!`)/g
 /** A character that no text has. */
 const HELD = '\ue010'
 const heldSpan = new RegExp(`${HELD}(\\d+)${HELD}`, 'g')
 
 const rewriteInline = (text: string, addresses: Addresses, asCode: (text: string) => string): string =>
-  withAddresses(text.replace(/(?<!\\)\[(\^[^[\]\s]+)\]/g, '\\[$1\\]'), addresses)
+  withAddresses(text.replace(/(?<!\\)\[(\^[^[\]\s]+)\]/g, '&#91;$1&#93;'), addresses)
     .replace(inlineLink, (whole, image: string, label: string, bracketed?: string, plain = '') => {
       const address = bracketed ?? plain
       if (isSafeAddress(address)) return whole
@@ -132,7 +131,7 @@ const rewriteInline = (text: string, addresses: Addresses, asCode: (text: string
       /\\[\\<]|<(?!br\s*\/?>)(?=[a-z/!?])([a-z][\w.+-]*:[^\s<>]*>|[a-z][^\s<>@]*@[^\s<>]+>)?/gi,
       (tag, link?: string) => (tag.startsWith('\\') || (link && isSafeMarkdownUrl(link)) ? tag : `&lt;${tag.slice(1)}`),
     )
-    .replace(/(?<=^|[\s(>]):(?=[\w-]+(?:\[[^[\]]*\]|\{[^{}]*\}))/g, '\\:')
+    .replace(/(?<=^|[\s(>]):(?=[\w-]+(?:\[[^[\]]*\]|\{[^{}]*\}))/g, '&#58;')
 
 /** Gives links by reference their address. What only looks like one stays as it was written. */
 function withAddresses(text: string, addresses: Addresses): string {

@@ -1,3 +1,4 @@
+import { codeInLine } from '#platform/page/index.ts'
 import { codeBlock } from './formulas.ts'
 
 /**
@@ -19,7 +20,7 @@ const codeOrTable = new RegExp(`${codeBlock.source}|${table.source}`, 'gm')
 
 function wholeRow(row: string, columns: number): string {
   if (cellsOf(row).length <= columns) return row
-  const joined = row.replace(codeSpan, (code) => code.replace(stroke, '\\|'))
+  const joined = row.replace(codeInLine, (code) => code.replace(stroke, '\\|'))
   const lost = cellsOf(joined).slice(columns)
   if (lost.every((cell) => cell.trim() === '')) return joined
   const [start, end] = insideOf(joined)
@@ -37,4 +38,3 @@ const insideOf = (row: string): [start: number, end: number] => [
 ]
 
 const stroke = /(?<!\\)\|/g
-const codeSpan = /(?<!`)(`+)(?!`).*?[^`]\1(?!`)/g
