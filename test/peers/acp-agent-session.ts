@@ -35,12 +35,14 @@ interface Stage {
 class Session {
   readonly id: string
   readonly cwd: string
+  readonly #script?: string
   title?: string
   #next = Promise.withResolvers<'message' | 'cancelled'>()
 
-  constructor(id: string, cwd: string) {
+  constructor(id: string, cwd: string, script?: string) {
     this.id = id
     this.cwd = cwd
+    this.#script = script
   }
 
   /** Ends `wait`. */
@@ -52,7 +54,7 @@ class Session {
   /** Does what a prompt says, and gives why it has stopped. */
   async play(prompt: readonly object[], stage: Stage): Promise<'end_turn' | 'cancelled'> {
     this.interrupt('message')
-    const text = prompt.map((block) => ('text' in block ? String(block.text) : '')).at(-1) ?? ''
+    const text = this.#script ?? prompt.map((block) => ('text' in block ? String(block.text) : '')).at(-1) ?? ''
     for (const line of text.split('\n')) {
       const [word = '', about = ''] = line.split(/ (.*)/)
       if (word === 'think') await stage.think(about)
@@ -90,7 +92,7 @@ class Agent {
 
   open(cwd: string, sessionId: string = randomUUID()) {
     if (this.#options.signIn && !this.#isSignedIn) throw new first.RequestError(-32000, 'Sign in first.')
-    this.#sessions.set(sessionId, new Session(sessionId, cwd))
+    this.#sessions.set(sessionId, new Session(sessionId, cwd, this.#options.script))
     return { sessionId }
   }
 

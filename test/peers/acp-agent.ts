@@ -25,6 +25,8 @@ export interface AcpPeerOptions {
   readonly usage?: object
   /** Sessions open only after this way to sign in. */
   readonly signIn?: string
+  /** All that it ever does, in place of what stands in its prompts. */
+  readonly script?: string
   /** Earlier sessions can't be opened again. */
   readonly forgetful?: boolean
 }

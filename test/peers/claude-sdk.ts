@@ -26,6 +26,7 @@ export async function startClaudePeer(script: ClaudeScript) {
   await chmod(program, 0o755)
   const sessions = new Set<string>()
   const asked: Parameters<ClaudeSdk['query']>[0][] = []
+  let fault = ''
 
   const query: ClaudeSdk['query'] = (request) => {
     asked.push(request)
@@ -34,6 +35,7 @@ export async function startClaudePeer(script: ClaudeScript) {
     const { signal } = options.abortController
     signal.addEventListener('abort', () => interrupting.abort())
     const answer = async function* () {
+      if (fault) throw new Error(fault)
       const session_id = options.resume ?? randomUUID()
       if (options.resume && !sessions.has(options.resume)) {
         const errors = [`No conversation found with session ID: ${options.resume}`]
@@ -61,6 +63,10 @@ export async function startClaudePeer(script: ClaudeScript) {
     asked,
     sdk: { query, startup: async () => ({ close: () => {} }) } satisfies ClaudeSdk,
     forgetSessions: () => sessions.clear(),
+    /** It can't start for this reason, until there is none any more. */
+    breakDown: (reason: string) => {
+      fault = reason
+    },
     close: () => rm(folder, { recursive: true }),
   }
 }
@@ -85,6 +91,9 @@ const useWith = ({ canUseTool }: ClaudeOptions, signal: AbortSignal): ScriptedCl
     yield { type: 'assistant', message: { content: [{ type: 'tool_use', id, name, input }] } }
     const decision = await canUseTool(name, { ...input }, { signal, ...context })
     const isRefused = decision.behavior === 'deny'
-    const told = { is_error: isRefused, content: [{ type: 'text', text: isRefused ? decision.message : result }] }
+    // Who asks people finds their answers in the arguments.
+    const { answers } = isRefused ? {} : decision.updatedInput
+    const text = isRefused ? decision.message : answers ? JSON.stringify(answers) : result
+    const told = { is_error: isRefused, content: [{ type: 'text', text }] }
     yield { type: 'user', message: { content: [{ type: 'tool_result', tool_use_id: id, ...told }] } }
   }

@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { defaultDesktopPrefs } from '#shared/contracts/prefs.ts'
 import { type AcpPeerOptions, makeAcpPeer } from '#test/peers/acp-agent.ts'
 import { personLeaves } from '../../base/person.ts'
@@ -217,12 +217,60 @@ test('what is planned for a run can be seen, and stopped', async () => {
   expect(received('session/prompt')).toHaveLength(3)
 })
 
-test('waits once more when it would go on too early', async () => {
-  const resetsAtMs = Date.now() + 6000
+test('a limit that still holds when it should be over is not tried each second', async () => {
+  const script = `\u26a0 Individual quota reached. Resets at ${new Date(Date.now() - 5000).toISOString()}`
+  const { delegate, last, received } = start({ script }, { autoResumeAfterUsageLimit: true })
+  await delegate.runTask({ ...task, prompt: 'Paint.' })
+  const plan = () => last('subagent_update')?.subagent.resumesAtMs ?? 0
+  await vi.waitUntil(() => plan() > Date.now() + 30_000, 10_000)
+  expect(received('session/prompt')).toHaveLength(2)
+})
+
+/** All is used up until then. */
+const usedUpUntil = (resetsAtMs: number) => {
   const reset_time = new Date(resetsAtMs).toISOString()
   const bucket = { name: 'all', window: '5h', remaining_fraction: 0, reset_time }
-  const usage = { groups: [{ name: 'Gemini', buckets: [bucket] }] }
-  const { delegate, last } = start({ usage }, { autoResumeAfterUsageLimit: true })
+  return { groups: [{ name: 'Gemini', buckets: [bucket] }] }
+}
+
+test('what is said to it while it waits for its limit waits, too', async () => {
+  const hour = 3_600_000
+  const usage = usedUpUntil(Date.now() + hour)
+  const { delegate, last, received } = start({ usage }, { autoResumeAfterUsageLimit: true })
+  const notice = '\u26a0 Individual quota reached. Resets in 1h.'
+  const runs = [
+    await delegate.runTask({ ...task, prompt: notice }),
+    await delegate.runTask({ ...task, prompt: notice }),
+  ]
+  await delegate.probe()
+  for (const { subagentId } of runs) {
+    for (const text of ['The tests, too.', 'And lint.']) {
+      expect(await delegate.subagents.sendMessage(subagentId, text)).toEqual({ ok: true })
+    }
+    // A task from elsewhere is refused, and ends no plan either.
+    const refused = await delegate.runTask({ ...task, prompt: 'Hm.', sessionId: subagentId })
+    expect(refused).toMatchObject({ errorCode: 'quota_exhausted' })
+    expect(last('subagent_update')?.subagent.resumesAtMs).toBeGreaterThan(Date.now())
+  }
+  const [, { subagentId: stopped } = { subagentId: '' }] = runs
+  await delegate.subagents.stop(stopped)
+
+  const now = Date.now
+  vi.spyOn(Date, 'now').mockImplementation(() => now() + hour + 1000)
+  onTestFinished(() => void vi.restoreAllMocks())
+  await vi.waitUntil(() => last('subagent_update')?.subagent.status === 'completed', 20_000)
+  await delegate.subagents.sendMessage(stopped, 'Anew.')
+  await delegate.subagents.awaitIdle?.(stopped)
+  const prompts = received('session/prompt').map(({ prompt }) => prompt[0].text)
+  expect(prompts.slice(2)).toEqual([
+    expect.stringMatching(/^The tests, too\.\n\nAnd lint\.\n\nContinue from where you left off\./),
+    'Anew.',
+  ])
+})
+
+test('waits once more when it would go on too early', async () => {
+  const resetsAtMs = Date.now() + 6000
+  const { delegate, last } = start({ usage: usedUpUntil(resetsAtMs) }, { autoResumeAfterUsageLimit: true })
   const started = vi.fn()
   const notice = '\u26a0 Individual quota reached. Resets in 1s.'
   const working = delegate.runTask({ ...task, prompt: `think Hm.\nwait\n${notice}`, onStarted: started })

@@ -52,6 +52,8 @@ interface KnownRun {
   readonly run: DelegateRun
   /** The latest one. What the person says later is done within the same limits. */
   task: AntigravityDelegateTaskInput
+  /** What was said while it waits for its limit. The next turn begins with it. */
+  readonly waiting: string[]
   /** The agent's own. */
   sessionId?: string
   /** What it is doing, until that is over or was stopped. */
@@ -64,6 +66,9 @@ interface Kept {
   /** Most people never have one. */
   runners?: Promise<WarmRunners>
 }
+
+/** So long at least a run waits that was refused when its limit should have been over, as by a clock that goes fast. */
+const nextTryMs = 60_000
 
 const resumePrompt =
   'Continue from where you left off. Your previous turn stopped because the usage limit was reached; it has reset.'
@@ -102,6 +107,7 @@ export class AntigravityDelegateManager implements AntigravitySetup {
     const adapter = this.#runs.adapter((run, text) => this.#say(run, text))
     const stop: ExternalSubagentAdapter['stop'] = (id) => {
       this.#resumes().cancel(id.trim())
+      this.#kept().runs.get(id.trim())?.waiting.splice(0)
       return adapter.stop(id)
     }
     this.subagents = { ...adapter, stop, close: () => this.close() }
@@ -139,7 +145,6 @@ export class AntigravityDelegateManager implements AntigravitySetup {
       : given
     const { run } = known
     known.task = task
-    this.#resumes().cancel(run.id)
     given.onStarted?.(run.id)
     let end: WorkEnd = { status: 'stopped' }
     await this.#runs.turn(
@@ -232,7 +237,7 @@ export class AntigravityDelegateManager implements AntigravitySetup {
       directory: worktreePath ?? folder,
       ...(worktreePath && { worktreePath }),
     })
-    const known = { run, task }
+    const known = { run, task, waiting: [] }
     this.#kept().runs.set(run.id, known)
     return known
   }
@@ -260,6 +265,10 @@ export class AntigravityDelegateManager implements AntigravitySetup {
     }
     const error = this.#refusal(run.record.directory)
     if (error) return { ok: false, error }
+    if (this.#resumes().hasScheduled(id) && this.#exhaustedBucket(task)) {
+      known.waiting.push(text)
+      return { ok: true }
+    }
     // How it goes is told by the run.
     void this.runTask({ ...task, ...onlyOnce, prompt: text, sessionId: id, direct: true })
     return { ok: true }
@@ -276,6 +285,7 @@ export class AntigravityDelegateManager implements AntigravitySetup {
     const kept = this.#kept()
     try {
       this.#checkQuota(task)
+      this.#resumes().cancel(known.run.id)
       const prepared = found ?? (await this.#program.prepare(task.environment))
       const { authMode } = this.getConfig()
       const launch = this.#launch(prepared)
@@ -293,7 +303,8 @@ export class AntigravityDelegateManager implements AntigravitySetup {
         work.runner = runner
         listen(this.#listener(known, task, runner, stopped))
         try {
-          const end = await this.#converse(known, task, runner, work.unheard, launch.env.GEMINI_HOME)
+          const prompt = [...known.waiting.splice(0), task.prompt.trim()].join('\n\n')
+          const end = await this.#converse(known, { ...task, prompt }, runner, work.unheard, launch.env.GEMINI_HOME)
           this.#program.setAccess(false)
           // Whoever has prepared the environment takes it away again.
           return { result: end, isFit: end.status === 'completed' && !stopped.aborted && !task.environment }
@@ -335,7 +346,7 @@ export class AntigravityDelegateManager implements AntigravitySetup {
       executionMode: readOnly ? 'plan' : (task.executionMode ?? settings.executionMode),
       mcpServers: settings.shareMcpServers ? this.#options.host.mcpServers?.buildChildMcpServers(child) : undefined,
     }
-    let end = await runner.runTurn({ ...turn, files, prompt: task.prompt.trim(), sessionId: known.sessionId })
+    let end = await runner.runTurn({ ...turn, files, prompt: task.prompt, sessionId: known.sessionId })
     while (unheard.length > 0 && !end.usageLimit) {
       const prompt = unheard.splice(0).join('\n\n')
       end = await runner.runTurn({ ...turn, prompt, sessionId: known.sessionId })
@@ -346,7 +357,8 @@ export class AntigravityDelegateManager implements AntigravitySetup {
     // The person may have switched it off meanwhile.
     const { autoResumeAfterUsageLimit, enabled } = this.getConfig()
     const goesOn = enabled && autoResumeAfterUsageLimit && !task.environment && !known.work?.stopped.aborted
-    if (resetAtMs && goesOn) this.#resumeAt(resetAtMs, known)
+    const soonest = task.prompt.endsWith(resumePrompt) ? Date.now() + nextTryMs : 0
+    if (resetAtMs && goesOn) this.#resumeAt(Math.max(resetAtMs, soonest), known)
     return { status: 'failed', error, usage, usageLimitResetAtMs: resetAtMs }
   }
 

@@ -21,6 +21,10 @@ export class AutoResumeScheduler {
     this.#tell(runId, at)
   }
 
+  hasScheduled(runId: string): boolean {
+    return this.#waiting.has(runId)
+  }
+
   cancel(runId: string): void {
     if (!this.#waiting.delete(runId)) return
     this.#rest()

@@ -1,6 +1,7 @@
 import { trimmedTextOf } from '#shared/json/fields.ts'
 import { isDelegateToolCallAutoApprovable } from '../auto-approval.ts'
 import type { DelegateRun, DelegateRuns } from '../runs.ts'
+import { questionCardOf, questionTool, withAnswers } from './questions.ts'
 import type { CanUseTool, ClaudeDecision } from './sdk.ts'
 import { describeClaudeToolCall } from './tool-calls.ts'
 
@@ -16,6 +17,14 @@ export const createCanUseToolHandler =
   async (tool, input, context) => {
     const { signal, suggestions = [] } = context
     if (signal.aborted || run.record.status !== 'running') return deny('Delegated Claude run was stopped.')
+    // A question changes nothing, so the rules for a copy of the project don't decide on it.
+    const questions = tool === questionTool ? questionCardOf(input) : undefined
+    if (questions) {
+      const answers = await runs.askQuestion(run, questions, signal)
+      return answers
+        ? { behavior: 'allow', updatedInput: withAnswers(input, answers) }
+        : deny(whyUnanswered(run, signal))
+    }
     const { command, filePath, label } = describeClaudeToolCall(tool, input)
     const resources = [...new Set([context.blockedPath ?? '', filePath])].filter(Boolean)
     const allowed: ClaudeDecision = { behavior: 'allow', updatedInput: input }
@@ -60,7 +69,8 @@ export const createCanUseToolHandler =
 
 function whyUnanswered({ record }: DelegateRun, { aborted }: AbortSignal): string {
   if (record.status === 'stopped') return 'Stopped by user.'
-  return aborted ? 'Aborted while waiting for approval.' : 'Delegated Claude run ended.'
+  if (aborted) return 'Aborted while waiting for approval.'
+  return record.status === 'running' ? 'The user dismissed the questions.' : 'Delegated Claude run ended.'
 }
 
 const outsideOfLimits =

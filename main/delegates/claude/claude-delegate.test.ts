@@ -81,6 +81,38 @@ test('people see what it thinks, says and does, and decide on what it asks', asy
   ])
 })
 
+test('people answer its questions, also when they are asked for nothing else', async () => {
+  const option = (label: string) => ({ label, description: `All of ${label}` })
+  const questions = [
+    { question: 'Which tests? ', header: 'Tests', options: ['unit', 'page'].map(option), multiSelect: true },
+    { question: 'By when?', header: 'Time', options: ['today', 'later'].map(option), multiSelect: false },
+  ]
+  const { claude, detail, last, runTask } = await startClaude(async function* ({ use }) {
+    yield* use('AskUserQuestion', { questions })
+    yield* use('AskUserQuestion', { questions })
+  })
+  for (const more of [{}, { autoApproveConfinedWorktree: true, environment: { PATH: '' } }]) {
+    const asked = last('question_asked')?.id
+    const running = runTask(more)
+    const next = (before?: string) =>
+      vi.waitUntil(() => last('question_asked')?.id !== before && last('question_asked')?.id)
+    const first = await next(asked)
+    expect(last('question_asked')).toMatchObject({ title: 'Tests, Time', sessionId: 'ses_shown' })
+    expect(last('question_asked')?.fields).toMatchObject([
+      { type: 'multiselect', title: 'Which tests? ', options: [{ label: 'unit', description: 'All of unit' }, {}] },
+      { type: 'string', title: 'By when?', custom: true },
+    ])
+    await claude.subagents.replyQuestion?.(first, { q1: ['unit', 'page'], q2: 'at noon' })
+    await claude.subagents.cancelQuestion?.(await next(first))
+    const { subagentId } = await running
+    expect((await detail(subagentId))?.activity).toMatchObject([
+      { exit: 0, output: '{"Which tests? ":"unit, page","By when?":"at noon"}' },
+      { exit: 1, output: 'The user dismissed the questions.' },
+    ])
+  }
+  expect(last('permission_asked')).toBeUndefined()
+})
+
 test('what is said to it joins the work, or goes on with it later', async () => {
   const { claude, detail, folder, notes, peer, runTask } = await startClaude(async function* ({
     interrupted,
@@ -147,6 +179,19 @@ test('a conversation that it has lost begins anew, with the last words', async (
   peer.forgetSessions()
   expect(await runTask({ sessionId: subagentId, prompt: 'Mend it' })).toMatchObject({ ok: true, subagentId })
   expect(peer.asked.at(-1)?.prompt).toBe('<prior_session_context>\nIt is in a.ts.\n</prior_session_context>\n\nMend it')
+})
+
+test('its conversation outlives a while in which it can not start', async () => {
+  const { peer, runTask } = await startClaude(async function* ({ say }) {
+    yield* say('It is in a.ts.')
+  })
+  const { agentSessionId, subagentId } = await runTask()
+  peer.breakDown('spawn ENOMEM')
+  const failed = { status: 'failed', error: 'Claude Code exited before initialization completed: spawn ENOMEM' }
+  expect(await runTask({ sessionId: subagentId, prompt: 'Mend it' })).toMatchObject(failed)
+  peer.breakDown('')
+  await runTask({ sessionId: subagentId, prompt: 'Mend it' })
+  expect(peer.asked.at(-1)).toMatchObject({ prompt: 'Mend it', options: { resume: agentSessionId } })
 })
 
 test('it may lose its conversation again and again', async () => {

@@ -57,19 +57,20 @@ export class ClaudeSession {
     const { options, sdk } = await prepared
     if (signal.aborted) return { status: 'stopped' }
     let prompt = callLeadingSkill(first)
+    let resumed = this.id
     for (;;) {
       const turn = new ClaudeTurn(this.#runs, this.run)
       this.#turn = turn
-      const resumed = this.id
       const earlierReply = lastWords(this.run)
-      const failure = await this.#ask(prompt, turn, { sdk, options }, signal)
-      this.id = turn.sessionId || this.id
+      const failure = await this.#ask(prompt, turn, { sdk, options, resumed }, signal)
+      const error = turn.result ? turn.result.error : (failure ?? turn.lacksResult)
+      const isLost = resumed !== '' && error !== undefined && (lostSession.test(error) || !turn.hasBegun)
+      // The old one is given up only for one that has begun: Claude Code may just be unable to start for a while.
+      if (!isLost) this.id = turn.sessionId || this.id
       if (signal.aborted) return { status: 'stopped' }
 
-      const error = turn.result ? turn.result.error : (failure ?? turn.lacksResult)
-      const isLost = error !== undefined && (lostSession.test(error) || !turn.hasBegun)
-      if (resumed && isLost) {
-        this.id = ''
+      if (isLost) {
+        resumed = ''
         this.#runs.change(this.run, { currentAction: 'Starting fresh Claude session…' })
         prompt = remind(earlierReply, prompt)
         continue
@@ -81,19 +82,25 @@ export class ClaudeSession {
         return { status: 'failed', error: `${early}${error}` }
       }
       prompt = next
+      resumed = this.id
       if (this.run.record.reply.trim()) this.#runs.step(this.run, { kind: 'reply', text: '\n\n' })
     }
   }
 
   /** Resolves to the reason when it fails. */
-  async #ask(prompt: string, turn: ClaudeTurn, { options, sdk }: ClaudeWork, signal: AbortSignal) {
+  async #ask(
+    prompt: string,
+    turn: ClaudeTurn,
+    { options, resumed, sdk }: ClaudeWork & { readonly resumed: string },
+    signal: AbortSignal,
+  ) {
     const abortController = new AbortController()
     let query: ClaudeQuery | undefined
     const interrupt = () => void (query && endGently(query, abortController))
     signal.addEventListener('abort', interrupt, { once: true })
     this.#interrupt = interrupt
     try {
-      query = sdk.query({ prompt, options: { ...options, abortController, ...(this.id && { resume: this.id }) } })
+      query = sdk.query({ prompt, options: { ...options, abortController, ...(resumed && { resume: resumed }) } })
       for await (const message of query) {
         const wasAtWork = turn.isAtWork
         await turn.hear(message)

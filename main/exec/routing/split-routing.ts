@@ -167,9 +167,9 @@ export class SplitRouting implements Feature<ToolHost> {
     return this.router.isRemoteInferenceActive(this.conversationOf())
   }
 
-  /** No other model works on another computer. */
+  /** No other model works on another computer. The one that was left with the cloud doesn't come back, either. */
   chooseAgent(): void {
-    this.#current().applyPrefs({ selectedModel: AGENT_TAVIK_MODEL_OPTION_ID })
+    this.#current().applyPrefs({ selectedModel: AGENT_TAVIK_MODEL_OPTION_ID, leftCloudModel: '' })
   }
 
   /** Fails when the host or the folder isn't there; everything stays as it was then. */

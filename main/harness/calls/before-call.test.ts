@@ -2,7 +2,9 @@ import { readFileSync, writeFileSync } from 'node:fs'
 import { mkdir, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
+import { Effect } from 'effect'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { DynamicToolRegistry } from '../../tools/dynamic-tools.ts'
 import { startLocalHarness, startTestHarness } from '../harness.fixture.ts'
 import { callScene } from './call-scene.ts'
 import { roleRefusal } from './role-guard.ts'
@@ -146,6 +148,35 @@ test('files of the project that a worker is told of are those of its worktree', 
   const patch = (folder: string) => `*** Update File: ${folder}/a\n*** Move to: ${folder}/b\n+/project/c`
   const patched = await moved('patch', { patchText: patch('/project') })
   expect(patched).toEqual({ patchText: patch('/project/work/one') })
+})
+
+test('who works on another computer hands nothing to agents on this one', async () => {
+  const handedOn: object[] = []
+  const task = { description: 'Paint', prompt: 'Paint it.' }
+  const dynamicTools = new DynamicToolRegistry()
+  const execute = async (input: object) => `${handedOn.push(input)}`
+  const tools = [{ name: 'delegate_claude', description: '', inputSchema: { type: 'object' }, execute } as const]
+  await dynamicTools.connectNamespace({ namespace: 'external_agents', requireApprovalByDefault: false, tools })
+  const tool = call('external_agents_delegate_claude', task)
+  const behindGateway = { namespace: 'external_agents', toolName: 'delegate_claude', arguments: task }
+  const worker = (worktree: boolean) => call('subagent', { ...task, agent: 'worker', worktree })
+  let remote: { cwd: string } | null = { cwd: '/srv' }
+  const { ask, engine, event, prompt, results, sessionID, wait } = await startTestHarness({
+    neighbours: { dynamicTools },
+    host: { getSessionRemoteExecution: () => remote },
+    answers: [[tool], [call('call_dynamic_tool', behindGateway)], [worker(true)], ['Done.'], [tool], ['Done.']],
+  })
+  await ask('Paint.')
+  const [first, second, third] = await results()
+  expect([first, second]).toEqual(Array(2).fill(expect.stringContaining("can't reach the computer where this")))
+  expect(third).toContain('no worktrees on the computer')
+  expect(handedOn).toEqual([])
+  remote = null
+  await prompt('Paint here.')
+  const { id: requestID } = await event('permission.asked')
+  await Effect.runPromise(engine.permission.reply({ sessionID, requestID, decision: 'once' }))
+  await wait()
+  expect(handedOn).toEqual([task])
 })
 
 test('in a container nothing touches the file of the same name here', async () => {

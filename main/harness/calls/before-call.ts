@@ -15,7 +15,7 @@ import { lookBefore } from './note-command.ts'
 import { mayCallChange } from './repeat-guards.ts'
 import { roleRefusal } from './role-guard.ts'
 import { countStep, stepRefusal } from './step-limits.ts'
-import { forkRefusal, prepareSubagent } from './subagent-call.ts'
+import { forkRefusal, handOnRefusal, prepareSubagent } from './subagent-call.ts'
 import { tavikRefusal } from './tavik-gates.ts'
 import { moveIntoWorktree } from './worktree-paths.ts'
 
@@ -41,6 +41,7 @@ const judge = Effect.fnUntraced(function* (scene: CallScene, event: ToolCallEven
   const worktree = subagentBinding.peek(event.sessionID)?.spawn?.worktree
   if (worktree) yield* Effect.promise(() => moveIntoWorktree(event, worktree))
   if (goesThroughGateway(scene, event)) return countStep(scene)
+  yield* refuseFor(handOnRefusal(scene, event))
 
   if (!scene.container && !scene.isRemote) {
     yield* refuseFor(yield* Effect.promise(() => fileRefusal(scene, event)))

@@ -1,5 +1,6 @@
 import { Effect } from 'effect'
 import type { ToolCallEvent, ToolHooks } from '#platform/engine/index.ts'
+import { EXTERNAL_AGENTS } from '#shared/contracts/external-agents.ts'
 import { numberOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import type { HarnessPluginContext } from '../context.ts'
 import { appendToolResultText } from '../core/tool-results.ts'
@@ -22,6 +23,23 @@ export function forkRefusal({ harness, state }: CallScene, event: ToolCallEvent)
   return 'Refused: recursive context fork from an already-forked child subagent is prohibited (<fork_child_lineage/> guard).'
 }
 
+/** Other agents and copies of a project are on this computer, where their work would change what is open here. */
+export function handOnRefusal({ isRemote }: CallScene, { input, tool }: ToolCallEvent): string | undefined {
+  if (!isRemote) return
+  if (tool === 'delegate_agent' || tool.startsWith(`${EXTERNAL_AGENTS}_`)) {
+    return "Other coding agents can't reach the computer where this session works. Do it yourself, or with `subagent`."
+  }
+  if (tool === 'subagent' && wantsWorktree(input)) {
+    return 'Refused: there are no worktrees on the computer where this session works. Leave out `worktree`, and let one subagent at a time change files.'
+  }
+}
+
+/** A subagent that goes on works where it has worked so far. */
+const wantsWorktree = ({ agent, sessionID, worktree }: ToolCallEvent['input']) =>
+  textOf(agent)?.trim().toLowerCase() === 'worker' &&
+  trimmedTextOf(sessionID) === undefined &&
+  (worktree === true || trimmedTextOf(worktree) !== undefined)
+
 /** Takes out of the call what the engine's own tool doesn't know, and keeps it for the end of the call. */
 export const prepareSubagent = Effect.fnUntraced(function* (
   { facts, harness, sessionId, state }: CallScene,
@@ -35,14 +53,14 @@ export const prepareSubagent = Effect.fnUntraced(function* (
 
   const known = trimmedTextOf(input.sessionID)
   if (known) {
-    // It goes on where it has worked so far.
     if (explicitModelOverride) subagentBinding.of(known).explicitModel = true
     event.input = input
     return
   }
 
-  const wantsWorktree = agent === 'worker' && (wish === true || trimmedTextOf(wish) !== undefined)
-  const worktree = wantsWorktree ? yield* prepareIsolatedWorkerWorktree(harness, sessionId, wish) : undefined
+  const worktree = wantsWorktree(event.input)
+    ? yield* prepareIsolatedWorkerWorktree(harness, sessionId, wish)
+    : undefined
   if (worktree) harness.diag.worktreeWorkerSpawns += 1
   event.input = worktree ? { ...input, prompt: `${worktreeNotice(worktree)}\n\n${textOf(input.prompt) ?? ''}` } : input
   const parentForkSnapshot = wanted ? (state.lastSentParentForkSnapshot ?? undefined) : undefined
