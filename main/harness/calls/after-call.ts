@@ -9,6 +9,7 @@ import { shownLines } from '../core/seen-lines.ts'
 import { editTargets, firstNonEmptyString, isShellTool, pathArgument } from '../core/tool-calls.ts'
 import { appendToolResultText, notesMetadata, taintMetadata, toolResultText } from '../core/tool-results.ts'
 import { recordTrackedFile } from '../core/tracked-files.ts'
+import { noteMended } from '../core/turn-receipts.ts'
 import type { CallFacts } from './call-facts.ts'
 import { type EndedCall, outcomeOf } from './call-outcome.ts'
 import { type CallScene, callScene, helping, placeOf } from './call-scene.ts'
@@ -115,6 +116,7 @@ async function notesOn(
     const isText = tool === 'read' && !scene.container && typeof event.result?.content === 'string'
     const shown = isText ? shownLines(given) : undefined
     if (isRead && !scene.isRemote) await recordTrackedFile(state, placeOf(scene, pathArgument(input)), false, shown)
+    for (const target of targets) noteMended(state.receipts, target)
     if (scene.isRemote && targets.length > 0) state.editEpoch += 1
     else if (targets.length > 0) {
       for (const target of targets) notes.push(...(await noteEdit(scene, tool, input, target)))

@@ -1,9 +1,14 @@
-import { appendFile, writeFile } from 'node:fs/promises'
+import fs from 'node:fs'
+import { appendFile, mkdtemp, realpath, rm, symlink, writeFile } from 'node:fs/promises'
+import { syncBuiltinESMExports } from 'node:module'
+import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import type { Answer } from '#test/peers/chat-model.ts'
 import { forgetSessionState } from '../../base/session-state.ts'
+import { buildCompactionSummary } from '../compaction/compaction-summary.ts'
 import { startTestHarness } from '../harness.fixture.ts'
+import { summaryInput } from '../turn/summary-input.ts'
 
 const call = (name: string, input: object) => [{ call: name, input }]
 const read = call('read', { path: 'plan.md' })
@@ -40,4 +45,52 @@ test.each<[string, Answer[][], string]>([
     }
     expect((await results()).at(-1)).toContain(last)
   }
+})
+
+/** From now on nobody who asks for what lies in a folder gets an answer. */
+function fallSilent(folder: string): void {
+  const { promises } = fs
+  const own = { ...promises }
+  for (const name of ['realpath', 'stat', 'lstat', 'readFile', 'readdir', 'readlink'] as const) {
+    const ask = promises[name] as (...given: unknown[]) => Promise<unknown>
+    const answer = async (...given: unknown[]) => {
+      if (String(given[0]).startsWith(folder)) return new Promise(() => {})
+      if (name === 'realpath' && (await own.readlink(String(given[0])).catch(() => '')).startsWith(folder)) {
+        return new Promise(() => {})
+      }
+      return ask(...given)
+    }
+    Object.assign(promises, { [name]: answer })
+  }
+  syncBuiltinESMExports()
+  onTestFinished(() => {
+    Object.assign(promises, own)
+    syncBuiltinESMExports()
+  })
+}
+
+test('a drive that is gone holds up no summary, and after a restart no edit', async () => {
+  const drive = await realpath(await mkdtemp(path.join(tmpdir(), 'vantrel-drive-')))
+  onTestFinished(() => rm(drive, { recursive: true }))
+  await writeFile(path.join(drive, 'far.md'), 'Cellar\n')
+  const answers = [
+    call('read', { path: path.join(drive, 'far.md') }),
+    call('read', { path: 'linked.md' }),
+    read,
+    ['Read.'],
+    edit,
+    ['Done.'],
+  ]
+  const { ask, folder, harness, results, sessionID } = await startTestHarness({ answers })
+  await writeFile(path.join(folder, 'plan.md'), 'Roof\n')
+  await symlink(path.join(drive, 'far.md'), path.join(folder, 'linked.md'))
+  await ask('Read.')
+  fallSilent(drive)
+  const input = { ...(await summaryInput(harness, sessionID, 32_768)), messages: [] }
+  const { summary } = await buildCompactionSummary(input)
+  expect(summary).toMatch(/FILE STALE .*linked\.md/)
+  expect(summary).toContain('## File: plan.md')
+  forgetSessionState(sessionID)
+  await ask('Go on.')
+  expect((await results()).at(-1)).toContain('plan.md')
 })

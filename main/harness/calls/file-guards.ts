@@ -8,7 +8,7 @@ import { checkToolPathConfinement } from '../../exec/workspace/path-confinement.
 import { realPathOf } from '../../exec/workspace/paths.ts'
 import { allSeen, firstLostLine, readPlainText } from '../core/seen-lines.ts'
 import { editTargets, pathArgument } from '../core/tool-calls.ts'
-import { findFile, fingerprintFile, noteHash, unread } from '../core/tracked-files.ts'
+import { type FilePlace, findFile, fingerprintFile, noteHash, unread } from '../core/tracked-files.ts'
 import { isLocalProvider } from '../prompt/model-label.ts'
 import { subagentBinding } from '../session/subagents.ts'
 import { checkStoreQuotaForWrite } from '../tools/store-quota.ts'
@@ -56,8 +56,9 @@ async function confinementRefusal({ harness, sessionId }: CallScene, { tool, inp
 export async function staleRefusal(scene: CallScene, { input, tool }: ToolCallEvent): Promise<string | undefined> {
   const named = tool === 'write' ? pathArgument(input) : ''
   if (!named) return
-  const { absPath } = await findFile(scene.state.cwd, named)
-  if (await hasNews(scene, absPath)) {
+  const place = await findFile(scene.state.cwd, named)
+  const { absPath } = place
+  if (await hasNews(scene, place)) {
     return `${named} has changed on disk since you last saw it. Read it again before you replace it.`
   }
   const seen = scene.state.trackedFiles.get(absPath)?.seen
@@ -72,15 +73,15 @@ export async function noteNews(scene: CallScene, { input, tool }: ToolCallEvent)
   if (tool === 'write') return
   for (const named of editTargets(tool, input)) {
     const place = await findFile(scene.state.cwd, named)
-    if (await hasNews(scene, place.absPath)) noteHash(scene.state, place, unread)
+    if (await hasNews(scene, place)) noteHash(scene.state, place, unread)
   }
 }
 
 /** Whether a file isn't as the agent has last read or written it. */
-async function hasNews(scene: CallScene, absPath: string): Promise<boolean> {
-  const { diskHash, exists } = await fingerprintFile(absPath)
-  const known = scene.state.trackedFiles.get(absPath)?.diskHash
-  return exists && (known ? known !== diskHash : hasChangedSince(scene, absPath))
+async function hasNews(scene: CallScene, place: FilePlace): Promise<boolean> {
+  const { diskHash, exists } = await fingerprintFile(place.absPath)
+  const known = scene.state.trackedFiles.get(place.absPath)?.diskHash
+  return exists && (known ? known !== diskHash : hasChangedSince(scene, place))
 }
 
 /**

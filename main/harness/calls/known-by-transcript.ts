@@ -1,18 +1,21 @@
-import { stat } from 'node:fs/promises'
+import { readlink, stat } from 'node:fs/promises'
+import path from 'node:path'
 import { Effect } from 'effect'
-import { type EngineSessionMessage, foldToolName } from '#platform/engine/index.ts'
+import { type EngineSessionMessage, foldToolName, resolveLinks } from '#platform/engine/index.ts'
 import { numberOf } from '#shared/json/fields.ts'
+import { isInside } from '../../exec/workspace/paths.ts'
 import { editTargets, pathArgument } from '../core/tool-calls.ts'
-import { findFile } from '../core/tracked-files.ts'
+import type { FilePlace } from '../core/tracked-files.ts'
 import type { CallScene } from './call-scene.ts'
 
 /**
  * Whether a file of which the session remembers nothing, as after a restart, has changed since the agent last knew all of it.
  * One that it has neither read nor written hasn't.
  */
-export async function hasChangedSince(scene: CallScene, absPath: string): Promise<boolean> {
-  scene.state.lastKnownAt ??= await readTimes(scene)
-  const knownAt = scene.state.lastKnownAt.get(absPath)
+export async function hasChangedSince(scene: CallScene, { absPath, relPath }: FilePlace): Promise<boolean> {
+  const { state } = scene
+  state.lastKnownAt ??= await readTimes(scene)
+  const knownAt = state.lastKnownAt.get(absPath) ?? state.lastKnownAt.get(path.resolve(state.cwd, relPath))
   if (knownAt === undefined) return false
   // What is copied or moved there brings the time of its own last change along.
   const { ctimeMs, mtimeMs } = await stat(absPath)
@@ -22,7 +25,8 @@ export async function hasChangedSince(scene: CallScene, absPath: string): Promis
 async function readTimes({ harness, sessionId, state }: CallScene): Promise<ReadonlyMap<string, number>> {
   const transcript = await Effect.runPromise(harness.engine.session.context({ sessionID: sessionId }))
   const looks = transcript.flatMap(looksIn)
-  const find = async (name: string) => [name, (await findFile(state.cwd, name)).absPath] as const
+  const home = await resolveLinks(state.cwd)
+  const find = async (name: string) => [name, await placeNamed(state.cwd, home, name)] as const
   const places = new Map(await Promise.all([...new Set(looks.map(({ name }) => name))].map(find)))
   const times = new Map<string, number>()
   for (const { at, isWhole, name } of looks) {
@@ -32,6 +36,32 @@ async function readTimes({ harness, sessionId, state }: CallScene): Promise<Read
     times.set(file, isWhole ? Math.max(at, before) : before)
   }
   return times
+}
+
+/**
+ * Where a file lies that the transcript names. Outside the project its name has to do: it may be on a drive that is gone, and
+ * a few who wait there for an answer hold up the whole program. `home` is the real path of the folder.
+ */
+async function placeNamed(folder: string, home: string, name: string): Promise<string> {
+  const named = path.resolve(folder, name)
+  const file = isInside(folder, named) ? path.join(home, path.relative(folder, named)) : named
+  return (await leadsOut(home, file)) ? named : resolveLinks(file)
+}
+
+const mostLinks = 20
+
+/** Reads where links lead, and never looks behind one that leaves the project. */
+async function leadsOut(home: string, file: string, passed = 0): Promise<boolean> {
+  if (!isInside(home, file) || passed === mostLinks) return true
+  let place = home
+  for (const name of path.relative(home, file).split(path.sep)) {
+    place = path.join(place, name)
+    const target = await readlink(place).catch(() => '')
+    if (target) {
+      return leadsOut(home, path.resolve(path.dirname(place), target, path.relative(place, file)), passed + 1)
+    }
+  }
+  return false
 }
 
 interface Look {

@@ -1,4 +1,5 @@
 import { lstat } from 'node:fs/promises'
+import path from 'node:path'
 import type { ToolCallEvent } from '#platform/engine/index.ts'
 import { textOf } from '#shared/json/fields.ts'
 import { scrubPlantedGitArtifacts, snapshotBareGitState } from '../../exec/sandbox/planted-git-files.ts'
@@ -7,14 +8,14 @@ import { fingerprintEditedFiles } from '../compaction/mem-trace.ts'
 import { mayChangeThings, noteCheck } from '../core/checking-commands.ts'
 import type { HarnessSessionState } from '../core/harness-session.ts'
 import { isShellTool } from '../core/tool-calls.ts'
-import { recordTrackedFile } from '../core/tracked-files.ts'
+import { noteGone, recordTrackedFile } from '../core/tracked-files.ts'
 import { noteGit, noteMended } from '../core/turn-receipts.ts'
 import { commandEndOf, type EndedCall } from './call-outcome.ts'
 import { type CallScene, helping } from './call-scene.ts'
 
 const keptCommands = 24
 const keptOfCommand = 200
-/** So many files are noted of those that one command has changed. */
+/** So many files that the agent doesn't know yet are noted of those that one command has changed. */
 const mostNoted = 64
 
 /** Notes how the project stands before a command. */
@@ -41,22 +42,23 @@ export async function noteChanged(state: HarnessSessionState, { files }: Command
   let noted = 0
   for (const file of files) {
     noteMended(state.receipts, file)
-    if (noted === mostNoted) break
+    const isNew = !state.trackedFiles.has(file)
+    if (isNew && noted === mostNoted) continue
     // Nobody was asked about the place to which a new link leads, and what is gone has nothing to show.
     const isFile = await lstat(file).then(
       (entry) => entry.isFile(),
       () => false,
     )
-    if (!isFile) continue
-    await recordTrackedFile(state, file, true)
-    noted += 1
+    if (isFile) await recordTrackedFile(state, file, true)
+    else noteGone(state, file)
+    if (isFile && isNew) noted += 1
   }
   return files.length > 0
 }
 
 /** What the turn may say of an ended command. */
 export async function noteCommand(
-  { harness, state }: CallScene,
+  { harness, isRemote, state }: CallScene,
   event: EndedCall,
   command: string,
   hasPassed: boolean,
@@ -67,6 +69,11 @@ export async function noteCommand(
   state.trackedCmds = [...state.trackedCmds, tracked].slice(-keptCommands)
   const end = commandEndOf(event)
   noteCheck(state, command, end)
+  // What it has changed there, nobody sees.
+  const failedFile = path.basename(state.receipts.failedEditPath)
+  if (isRemote && hasPassed && mayChangeThings(command) && command.includes(failedFile)) {
+    noteMended(state.receipts, failedFile)
+  }
   if (noteGit(state.receipts, command, end)) state.committedSeq = state.seq
   if (harness.cfg.pmCoder) state.failStreak = hasPassed ? 0 : state.failStreak + 1
 }

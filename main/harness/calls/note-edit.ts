@@ -2,7 +2,6 @@ import { resolveLinks } from '#platform/engine/index.ts'
 import type { JsonRecord } from '#shared/json/fields.ts'
 import { isInside } from '../../exec/workspace/paths.ts'
 import { findFile, recordTrackedFile } from '../core/tracked-files.ts'
-import { noteMended } from '../core/turn-receipts.ts'
 import { type CallScene, helping, placeOf } from './call-scene.ts'
 import { scanConsumerImpact } from './consumer-impact.ts'
 import { checkEditIntegrity } from './edit-integrity.ts'
@@ -27,7 +26,6 @@ export async function noteEdit(
   if (isBlind) diag.toolPulseCues += 1
   if (fault) diag.editGroundWarnings += 1
 
-  noteMended(state.receipts, named)
   if (cfg.pmCoder) {
     state.sameFileChurn = state.lastEditedPath === file ? state.sameFileChurn + 1 : 1
     state.lastEditedPath = file

@@ -24,6 +24,7 @@ const edited: TrackedFile = {
   editedSeq: 1,
   existsAtLastTouch: true,
   diskHash: '',
+  leftHash: '',
 }
 
 const sumUp = async (messages: readonly PlainMessage[], more: Partial<CompactionSummaryInput> = {}) => {

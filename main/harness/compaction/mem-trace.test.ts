@@ -1,16 +1,16 @@
-import { mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { mkdtemp, realpath, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { createHarnessSessionState } from '../core/harness-session.ts'
-import { recordTrackedFile } from '../core/tracked-files.ts'
+import { noteGone, recordTrackedFile } from '../core/tracked-files.ts'
 import { buildMemTraceReport, fingerprintEditedFiles, isReadOnlyExternalCommand } from './mem-trace.ts'
 
 test('what the agent knows is held against the disk', async () => {
   const folder = await mkdtemp(path.join(tmpdir(), 'mem-trace-'))
   onTestFinished(() => rm(folder, { recursive: true }))
   const state = createHarnessSessionState(folder)
-  for (const name of ['read', 'edited', 'changed']) {
+  for (const name of ['read', 'edited', 'changed', 'gone']) {
     await writeFile(path.join(folder, name), name)
     await recordTrackedFile(state, name, name === 'edited')
   }
@@ -18,6 +18,8 @@ test('what the agent knows is held against the disk', async () => {
   await recordTrackedFile(state, 'edited', false)
   await writeFile(path.join(folder, 'edited'), 'formatted')
   await recordTrackedFile(state, 'edited', true)
+  await rm(path.join(folder, 'gone'))
+  noteGone(state, await realpath(folder).then((real) => path.join(real, 'gone')))
   const files = () => state.trackedFiles.values()
   const repoHash = await fingerprintEditedFiles(files())
   const ran = (command: string, editEpoch = 2) => ({ command, exitOk: true, editEpoch, repoHash })
@@ -29,8 +31,9 @@ test('what the agent knows is held against the disk', async () => {
   }
 
   expect(await report()).toEqual([
-    1,
-    '- FILE STALE edited',
+    0,
+    '- FILE EDITED edited',
+    '- FILE EDITED gone',
     '- FILE ALIGNED read',
     '- FILE ALIGNED changed',
     '- CMD VALID `npm test`',
@@ -38,10 +41,12 @@ test('what the agent knows is held against the disk', async () => {
     '- CMD RECORDED `ls -la`',
   ])
   await rm(path.join(folder, 'changed'))
+  await writeFile(path.join(folder, 'edited'), 'by somebody else')
   expect(await report()).toEqual([
     2,
     '- FILE STALE edited',
     '- FILE STALE changed',
+    '- FILE EDITED gone',
     '- FILE ALIGNED read',
     '- CMD SUPERSEDED `npm test` (prior exit=OK)',
     '- CMD SUPERSEDED `npm run old` (prior exit=OK)',

@@ -1,7 +1,7 @@
 import { hash } from 'node:crypto'
 import type { TrackedCommand, TrackedFile } from '../core/harness-session.ts'
 import { isWritingShellCommand } from '../core/tool-calls.ts'
-import { fingerprintFile } from '../core/tracked-files.ts'
+import { fingerprintInReach } from '../core/tracked-files.ts'
 
 const reportedCommands = 10
 
@@ -52,9 +52,8 @@ export async function buildMemTraceReport(
 }
 
 async function placeNow(file: TrackedFile): Promise<'stale' | 'edited' | 'aligned'> {
-  const { exists, diskHash } = await fingerprintFile(file.absPath)
-  // What only a command has touched isn't known, and nothing that the agent believes of it is out of date.
-  if (exists !== file.existsAtLastTouch || (file.diskHash && diskHash !== file.diskHash)) return 'stale'
+  const { exists, diskHash } = await fingerprintInReach(file.absPath)
+  if (exists !== file.existsAtLastTouch || diskHash !== file.leftHash) return 'stale'
   return file.edited ? 'edited' : 'aligned'
 }
 
@@ -63,7 +62,7 @@ export async function fingerprintEditedFiles(files: Iterable<TrackedFile>): Prom
   const edited = [...files].filter((file) => file.edited).sort((a, b) => (a.relPath < b.relPath ? -1 : 1))
   const lines = await Promise.all(
     edited.map(async ({ absPath, relPath }) => {
-      const { exists, diskHash } = await fingerprintFile(absPath)
+      const { exists, diskHash } = await fingerprintInReach(absPath)
       return `${relPath}|${exists ? 1 : 0}|${diskHash}\n`
     }),
   )

@@ -27,6 +27,7 @@ const tracked = (relPath: string, touched: Partial<TrackedFile> = {}): TrackedFi
   editedSeq: 0,
   existsAtLastTouch: true,
   diskHash: '',
+  leftHash: '',
   ...touched,
 })
 

@@ -5,6 +5,7 @@ import { listGitDirtyPaths } from '../../base/git/git.ts'
 import { summaryHeadings } from '../core/checkpoint.ts'
 import type { TrackedFile } from '../core/harness-session.ts'
 import { charactersIn } from '../core/tokens.ts'
+import { isInReach } from '../core/tracked-files.ts'
 
 const mostDirtyPaths = 32
 const mostFiles = 5
@@ -102,6 +103,7 @@ async function chooseFiles(files: readonly Candidate[], budget: number): Promise
 
 /** "" for what is no text, too large or gone. A link might lead to where the agent may not read. */
 async function readTextFile(file: string): Promise<string> {
+  if (!(await isInReach(file))) return ''
   try {
     const stats = await lstat(file)
     if (!stats.isFile() || stats.size > largestFile) return ''

@@ -145,6 +145,8 @@ export interface TrackedFile {
   existsAtLastTouch: boolean
   /** As the agent has last read or written it, and nobody else. "" for what only the transcript may know. */
   diskHash: string
+  /** As the agent has last read it, or it or one of its commands has left it. "" for what is gone. */
+  leftHash: string
   /** Undefined as long as the agent has read nothing of it. */
   seen?: SeenLines
 }

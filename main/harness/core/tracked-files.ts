@@ -2,6 +2,7 @@ import { hash } from 'node:crypto'
 import { readFile, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { resolveLinks, slashed } from '#platform/engine/index.ts'
+import { hearFrom, isSilent } from '../../base/files/resolve-directory.ts'
 import type { HarnessSessionState, TrackedFile } from './harness-session.ts'
 import { allSeen, readPlainText, seenOf, seenTogether } from './seen-lines.ts'
 
@@ -34,6 +35,22 @@ export const hashOf = (content: Buffer): string => hash('sha256', content).slice
 
 const missing: FileFingerprint = { exists: false, diskHash: '' }
 
+/**
+ * Whether the drive of a file answers: a few who wait there for long hold up the whole program. The outermost folder is asked
+ * first, so a silent drive keeps one of them waiting, however many files are looked at.
+ */
+export async function isInReach(file: string): Promise<boolean> {
+  const folder = path.dirname(file)
+  if (folder === file) return true
+  if (!(await isInReach(folder))) return false
+  await hearFrom(folder)
+  return !isSilent(folder)
+}
+
+/** The same for summaries, which take a file for gone as long as its drive is silent. */
+export const fingerprintInReach = async (absPath: string): Promise<FileFingerprint> =>
+  (await isInReach(absPath)) ? fingerprintFile(absPath) : missing
+
 export interface FilePlace {
   /** Behind all links. */
   readonly absPath: string
@@ -64,11 +81,18 @@ export function noteHash(state: HarnessSessionState, place: FilePlace, diskHash:
     ...place,
     ...known,
     diskHash,
+    leftHash: diskHash,
     seen: isWhole ? allSeen : known?.seen,
   })
 }
 
 const untouched = { edited: false, editCount: 0, recencySeq: 0, editedSeq: 0, existsAtLastTouch: true }
+
+/** Notes that a command of the agent has deleted a file, if it knows it. */
+export function noteGone({ trackedFiles }: HarnessSessionState, absPath: string): void {
+  const known = trackedFiles.get(absPath)
+  if (known) trackedFiles.set(absPath, { ...known, edited: true, existsAtLastTouch: false, leftHash: '' })
+}
 
 /**
  * Notes that the agent has read or changed a file, which it may name from its folder. `shown` are the lines that it has
@@ -100,6 +124,7 @@ export async function recordTrackedFile(
     editedSeq: isEdit ? state.seq : (known?.editedSeq ?? 0),
     existsAtLastTouch: exists,
     diskHash: isEdit ? (known?.diskHash ?? '') : diskHash,
+    leftHash: diskHash,
     seen: seen ? seenTogether(seen, before) : before,
   })
   state.viewedAbsPaths.add(absPath)

@@ -137,6 +137,21 @@ test('nobody is sent back to an edit that the person has declined, or that a com
   expect(model.requests).toHaveLength(5)
 })
 
+test('an edit counts as failed until it is mended, also in a virtual machine', async () => {
+  const failing: Answer = [{ call: 'edit', input: { path: 'gate.ts', oldString: 'x', newString: 'y' } }]
+  const claimed: Answer = ["I've fixed gate.ts, so it doesn't creak any more."]
+  const { ask, model } = await startTestHarness({
+    neighbours: { isInVm: () => true },
+    answers: [failing, claimed, edit, claimed, failing, run("sed -i 's/z/y/' gate.ts"), claimed],
+  })
+  await ask('Mend it.')
+  const sentBack = JSON.stringify(model.requests.at(2)?.body.messages.at(-1))
+  expect(sentBack).toContain('claims gate.ts was updated')
+  expect(model.requests).toHaveLength(4)
+  await ask('And now with a command.')
+  expect(model.requests).toHaveLength(7)
+})
+
 test('where no other agent can look, a goal is reached with a passed check of one’s own', async () => {
   const done: Answer = ['All is done. [GOAL_COMPLETE]']
   const { ask, folder, harness, sent, sessionID } = await startLocalHarness({

@@ -1,5 +1,6 @@
 import path from 'node:path'
 import type { HarnessSessionState } from '../core/harness-session.ts'
+import { claimsEdit } from './claimed-edit.ts'
 import type { Claims } from './claims.ts'
 import type { LocalWork } from './local-work.ts'
 
@@ -14,9 +15,6 @@ export interface KnownWork extends Pick<HarnessSessionState, 'receipts' | 'lastC
 
 const staysLocal =
   /\b(?:not (?:yet )?(?:pushed|on github)|unpushed|local only|local-only|local to (?:the|this)|only (?:here|local|in (?:the|this))|push failed|failed to push|unable to push)|n't (?:been )?push/
-const editClaim = /\b(?:updated|fixed|edited|modified|applied|created|wrote|written)\b/
-/** Whoever says so claims no edit. */
-const noEdit = /\b(?:not|nothing|never|unable|failed)\b|n't\b/
 
 const title = '[Receipt Grounding Check (FaithCheck)]'
 
@@ -62,8 +60,7 @@ function lostInSandbox({ local, receipts }: KnownWork): string {
 
 function wrongAboutFile(said: string, failedEditPath: string): string {
   const name = path.basename(failedEditPath)
-  const claimsEdit = (sentence: string) => editClaim.test(sentence) && !noEdit.test(sentence)
-  if (!name || !said.includes(name.toLowerCase()) || !said.split(/(?<=[.!?])\s+|\n+/).some(claimsEdit)) return ''
+  if (!name || !claimsEdit(said, name.toLowerCase())) return ''
   return `Your reply claims ${name} was updated/created, but the last Edit/Write to that file FAILED and no subsequent edit succeeded. Re-inspect and apply the edit cleanly (or report the failure honestly) before concluding.`
 }
 

@@ -1,6 +1,6 @@
 import path from 'node:path'
 import { Effect } from 'effect'
-import type { EngineSessionMessage, ModelMessage } from '#platform/engine/index.ts'
+import { type EngineSessionMessage, lastRefusal, type ModelMessage } from '#platform/engine/index.ts'
 import { writeFileAtomic } from '../../base/files/atomic-file.ts'
 import { longestPrompt } from '../compaction/summary-transcript.ts'
 import { typedPrompt } from '../compaction/typed-prompt.ts'
@@ -26,9 +26,9 @@ export async function makeCheckpointMessage(
   { contextTokens, sessionID }: Session,
   checkpoint: string,
   standing: readonly ModelMessage[],
-  transcript?: Transcript,
+  given?: readonly HandedOver[],
 ): Promise<ModelMessage> {
-  const handedOver = findHandedOver(transcript ?? (await readTranscript(harness, sessionID)))
+  const handedOver = given ?? findHandedOver(await readTranscript(harness, sessionID))
   const carried = carryOn(handedOver, checkpoint, standing, contextTokens)
   const isStored = carried.isCut && harness.cfg.diskToolSpill
   const file = isStored && (await failingTo('', 'handed-over', () => storeTexts(harness, sessionID, handedOver)))
@@ -84,8 +84,25 @@ async function makeOpening(
   const request = compaction?.request && openRequest(past, standing)
   const goOn = request ? [{ role: 'user' as const, content: goOnWith(request) }] : []
   const checkpoint = first ? messageText(first) : ''
-  return [await makeCheckpointMessage(harness, session, checkpoint, [...goOn, ...standing], past), ...goOn]
+  const handedOver = findHandedOver(past, lastRefusal(transcript))
+  return [await makeCheckpointMessage(harness, session, checkpoint, [...goOn, ...standing], handedOver), ...goOn]
 }
+
+/**
+ * Takes the files out of a conversation's opening if a provider has just refused them: the engine, which leaves out refused
+ * files by itself, doesn't know of these. False when there are none.
+ */
+export async function dropRefusedFiles(harness: HarnessPluginContext, sessionID: string): Promise<boolean> {
+  const memory = turnMemory.of(sessionID)
+  if (!memory.opening?.messages.some(hasFiles)) return false
+  const transcript = await readTranscript(harness, sessionID)
+  if (lastRefusal(transcript) !== transcript.length - 1) return false
+  memory.opening = undefined
+  return true
+}
+
+const hasFiles = ({ content }: ModelMessage) =>
+  typeof content !== 'string' && content.some(({ type }) => type === 'file')
 
 /** What a person has typed in the turn that a compaction has interrupted; "" when the agent has begun it by itself. */
 function openRequest(past: Transcript, standing: readonly ModelMessage[]): string {

@@ -1,4 +1,4 @@
-import type { EngineSessionMessage, ModelMessage, ModelPart } from '#platform/engine/index.ts'
+import { type EngineSessionMessage, lastRefusal, type ModelMessage, type ModelPart } from '#platform/engine/index.ts'
 import { transcriptToMessages } from '#platform/engine/model/transcript-to-messages.ts'
 import { withoutRecall } from '#shared/text/prompt-context.ts'
 import { longestPrompt } from '../compaction/summary-transcript.ts'
@@ -22,9 +22,19 @@ type AttachedFile = Extract<ModelPart, { type: 'file' }>
 /** A shorter prompt, such as "Go on.", belongs to the task before it. */
 const shortPrompt = 80
 
-/** Documents, files and long texts, and the newest task, of which a summary may have no more than the beginning. */
-export function findHandedOver(transcript: readonly EngineSessionMessage[]): readonly HandedOver[] {
-  const prompts = transcript.flatMap((message) => (message.type === 'user' ? readPrompt(message) : []))
+/**
+ * Documents, files and long texts, and the newest task, of which a summary may have no more than the beginning. Files from
+ * before the refusal would be refused again, and with them each request.
+ */
+export function findHandedOver(
+  transcript: readonly EngineSessionMessage[],
+  refusal = lastRefusal(transcript),
+): readonly HandedOver[] {
+  const prompts = transcript.flatMap((message, index) => {
+    if (message.type !== 'user') return []
+    const prompt = readPrompt(message)
+    return index < refusal ? { ...prompt, files: [] } : prompt
+  })
   const isDropped = ({ files, isLong }: HandedOver) => isLong || files.length > 0
   const newest = prompts.findLast((one) => isDropped(one) || one.text.length > shortPrompt)
   return prompts.filter((one) => isDropped(one) || one === newest)

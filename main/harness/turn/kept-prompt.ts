@@ -6,6 +6,8 @@ import { writeFileAtomic } from '../../base/files/atomic-file.ts'
 import type { PlacedBriefing, SymbolicLedgerRuntime } from '../../tavik/core/runtimes.ts'
 import type { HarnessPluginContext } from '../context.ts'
 import type { HarnessSessionState } from '../core/harness-session.ts'
+import { allSeen } from '../core/seen-lines.ts'
+import { unread } from '../core/tracked-files.ts'
 import { agentTavikProvider } from '../prompt/model-label.ts'
 import { messageDigest, shortDigest } from '../prompt/prefix-digest.ts'
 import { shortened } from '../prompt/short-text.ts'
@@ -155,13 +157,13 @@ export async function keepPrompt(
   await writeFileAtomic(fileOf(harness, sessionID), text)
 }
 
-/** What has changed later than this was told to nobody. */
+/** What has changed later than this was told to nobody. Who has read only a part of it since doesn't know it either. */
 const asKnown = (briefing: PlacedBriefing, { trackedFiles }: HarnessSessionState): PlacedBriefing => ({
   ...briefing,
-  files: briefing.files.map((file) => ({
-    ...file,
-    diskHash: trackedFiles.get(file.absPath)?.diskHash ?? file.diskHash,
-  })),
+  files: briefing.files.map((file) => {
+    const { diskHash = file.diskHash, seen = allSeen } = trackedFiles.get(file.absPath) ?? {}
+    return { ...file, diskHash: seen === allSeen ? diskHash : unread }
+  }),
 })
 
 /** Specialists begin anew each time, and the cloud remembers no prompt for days. */

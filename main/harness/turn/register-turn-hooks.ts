@@ -3,6 +3,7 @@ import { isTooLong } from '#platform/engine/compaction/window.ts'
 import type { HarnessPluginContext } from '../context.ts'
 import { checkEndOfTurn } from '../end-of-turn/end-of-turn.ts'
 import { isIncompleteStreamError } from '../stream/stream-failure.ts'
+import { dropRefusedFiles } from './checkpoint-message.ts'
 import { shapeContext } from './context-hook.ts'
 import { resolveModel } from './model-hook.ts'
 import { receivePrompt } from './prompt-hook.ts'
@@ -17,12 +18,13 @@ export const registerTurnHooks = Effect.fnUntraced(function* (harness: HarnessPl
   engine.session.hook('prompt', (event) => receivePrompt(harness, event))
   engine.session.hook(
     'retry',
-    ({ decision, error, sessionID }) => {
+    Effect.fnUntraced(function* ({ decision, error, sessionID }) {
       // The transcript tells which call was cut off.
       if (isIncompleteStreamError(error)) sessionState(sessionID).checkStoredTruncationNextContext = true
       // The engine has left out all that it could.
       if (isTooLong(error)) decision.reason = `${tooLong}\n${error.message}`
-    },
+      if (yield* Effect.promise(() => dropRefusedFiles(harness, sessionID))) decision.retry = true
+    }),
     providers.filter,
   )
   engine.session.hook('experimental.model.resolve', (request) => resolveModel(harness, request), providers.filter)

@@ -4,7 +4,7 @@ import { Effect } from 'effect'
 import { expect, test, vi } from 'vitest'
 import type { ModelMessage, SessionHooks } from '#platform/engine/index.ts'
 import { AgentTavik } from '../../tavik/core/agent-tavik.ts'
-import { startTestHarness } from '../harness.fixture.ts'
+import { startLocalHarness, startTestHarness } from '../harness.fixture.ts'
 import { sumUpSession } from './sum-up-session.ts'
 
 type Started = Awaited<ReturnType<typeof startTestHarness>>
@@ -52,6 +52,36 @@ test('a long task stands below the short words that belong to it, also after two
   expect(told(started).join()).toContain(
     JSON.stringify(`Current user request:\nYes.\n\nBefore that:\n${task}\n`).slice(1, -1),
   )
+})
+
+test('a picture that was refused is not sent again, neither before nor after a compaction', async () => {
+  let refuses = false
+  const requests: string[] = []
+  const started = await startLocalHarness({
+    provider: 'own',
+    input: ['text', 'image'],
+    aside({ body }) {
+      const hasPicture = JSON.stringify(body.messages).includes('data:image/png')
+      requests.push(hasPicture ? (refuses ? 'refused' : 'seen') : 'none')
+      return hasPicture && refuses ? { status: 400, error: 'Could not process image' } : ['Well.']
+    },
+  })
+  const { ask, engine, sessionID, wait } = started
+  const files = [{ uri: 'data:image/png;base64,iVBORw0KGgo=', name: 'door.png', source: { type: 'inline' } }] as const
+  const show = async (text: string) => {
+    await Effect.runPromise(engine.sessions.prompt({ sessionID, text, files }))
+    await wait()
+  }
+  await show('Which colour?')
+  await compact(started)
+  await ask('Is it nice?')
+  refuses = true // another model answers now
+  await ask('And now?')
+  await ask('Still?')
+  await show('And this one?')
+  await compact(started)
+  await ask('Done?')
+  expect(requests).toEqual(['seen', 'seen', 'refused', 'none', 'none', 'refused', 'none', 'none'])
 })
 
 test('what the agent has read and found last outlives a compaction', async () => {

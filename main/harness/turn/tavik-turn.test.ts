@@ -35,6 +35,17 @@ test('after a restart a chat hears which files of its briefing have changed, and
   }
 })
 
+test('nor one that has changed before the restart, and was read only in part since', async () => {
+  const look: Answer = [{ call: 'read', input: { path: 'list.txt', limit: 1 } }]
+  const { addPlums, ask, results, sessionID } = await start([['Fine.'], look, ['Apples.'], write, ['No.']])
+  await ask('How is list.txt?')
+  await addPlums()
+  await ask('What comes first?')
+  forgetSessionState(sessionID)
+  await ask('Put pears into list.txt.')
+  expect((await results()).at(-1)).toContain('list.txt has changed on disk')
+})
+
 test('a briefing belongs to the first prompt', async () => {
   const { addPlums, ask, engine, event, sessionID, told, transcript } = await start([
     ['Fine.'],

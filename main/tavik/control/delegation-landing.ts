@@ -3,9 +3,12 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import type { GitResult } from '../../base/git/git.ts'
 import type { FileOperationLockManager } from '../../exec/workspace/file-locks.ts'
-import { runQuarantineGit } from '../core/quarantine.ts'
+import { longestList, runQuarantineGit } from '../core/quarantine.ts'
 
 const apply = ['apply', '--whitespace=nowarn']
+const changedFiles = ['diff-files', '--name-only', '-z', '--ignore-submodules']
+const patchedFiles = ['apply', '--numstat', '-z']
+const takeFiles = ['update-index', '--remove', '-z', '--stdin']
 /** Called before files change. Gives what is to be called after it. */
 export type KeepFiles = () => Promise<() => Promise<void>>
 
@@ -48,7 +51,18 @@ async function mergePatch(checkout: string, patch: Uint8Array, tried: GitResult)
   try {
     const index = path.join(scratch, 'index')
     await copyFile(found.stdout.trimEnd(), index)
-    const options = { input: patch, env: { GIT_INDEX_FILE: index, LC_ALL: 'C' } }
+    const env = { GIT_INDEX_FILE: index, LC_ALL: 'C' }
+    // What isn't staged, git would take from the index: a file that somebody has deleted would come back.
+    const changed = await runQuarantineGit(checkout, changedFiles, { env, maxOutputBytes: longestList })
+    const patched = await runQuarantineGit(checkout, patchedFiles, { input: patch, maxOutputBytes: longestList })
+    const names = new Set(namesIn(patched).map((counted) => counted.split('\t').at(-1)))
+    // Each is copied into the repository, and the others may be huge.
+    const list = namesIn(changed).filter((name) => names.has(name))
+    const input = Buffer.from(list.join('\0'), 'latin1')
+    const told = await runQuarantineGit(checkout, takeFiles, { env, input })
+    const failed = [changed, patched, told].find(({ ok }) => !ok)
+    if (failed) return reasonOf(failed)
+    const options = { input: patch, env }
     const merges = await runQuarantineGit(checkout, [...apply, '--3way', '--check'], options)
     // For git that is a success, and it would write them into the files.
     if (merges.stderr.includes('with conflicts')) return conflict(merges.stderr)
@@ -57,6 +71,9 @@ async function mergePatch(checkout: string, patch: Uint8Array, tried: GitResult)
     await rm(scratch, { recursive: true, force: true })
   }
 }
+
+/** They may be in any encoding. */
+const namesIn = ({ stdoutBytes }: GitResult) => Buffer.from(stdoutBytes).toString('latin1').split('\0').filter(Boolean)
 
 const reasonOf = ({ ok, stderr }: { readonly ok: boolean; readonly stderr: string }) =>
   ok ? undefined : conflict(stderr)

@@ -233,6 +233,27 @@ test('what has changed meanwhile is merged, or left alone', async () => {
   expect(await read('a.txt')).toBe(lines('a').replace('a2', 'mine').replace('a5', 'mended'))
 })
 
+test('a file that a person has deleted meanwhile stays deleted, and one that they write in is merged', async () => {
+  const { delegate, git, project, read } = await startDelegation(async function* ({ options, prompt, say }) {
+    await writeFile(
+      path.join(options.cwd, prompt),
+      (await readFile(path.join(options.cwd, prompt), 'utf8')).replace('5', 'five'),
+    )
+    if (prompt === 'a.txt') await rm(path.join(project, 'a.txt'))
+    else {
+      await writeFile(path.join(project, prompt), lines('b').replace('b2', 'mine'))
+      await writeFile(path.join(project, 'a.txt'), 'huge')
+    }
+    yield* say('Done.')
+  })
+  expect((await delegate({ prompt: 'a.txt' })).receipt.patchLandingStatus).toBe('kept_worktree_apply_conflict')
+  expect(existsSync(path.join(project, 'a.txt'))).toBe(false)
+  expect((await delegate({ prompt: 'größe.txt' })).receipt.patchLandingStatus).toBe('applied_cleanly')
+  expect(await read('größe.txt')).toBe(lines('b').replace('b2', 'mine').replace('b5', 'bfive'))
+  const others = (await git('hash-object', 'a.txt')).stdout.trim()
+  expect((await git('cat-file', '-e', others)).ok).toBe(false) // the repository has no copy
+})
+
 test('a folder without git gets a copy, too', async () => {
   const { delegate, home, project, read, write } = await startDelegation(async function* ({ options, prompt, say }) {
     await writeFile(path.join(options.cwd, 'a.txt'), lines('a').replace('a5', 'mended'))

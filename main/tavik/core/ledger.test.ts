@@ -127,7 +127,7 @@ test('beside any number of decisions the person’s newest rule stays, and of th
 test('the newest sixteen facts are kept, each at its first place', async () => {
   const { runtime, update } = await startSession('')
   const file = { relPath: 'a.ts', absPath: '/a.ts', edited: false, editCount: 0, existsAtLastTouch: true }
-  const seen = { ...file, recencySeq: 2, diskHash: '0123456789abcdef' }
+  const seen = { ...file, recencySeq: 2, diskHash: '0123456789abcdef', leftHash: '' }
   const commands = (epoch: number) =>
     Array.from({ length: 20 }, (_, index) => ({
       command: `make part-${index}`,

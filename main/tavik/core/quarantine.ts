@@ -13,7 +13,7 @@ const gitLimitMs = 20_000
 const verifyLimitMs = 120_000
 const keptOutput = 16_384
 /** Names of files may take so many bytes. */
-const longestList = 64 * 1024 * 1024
+export const longestList = 64 * 1024 * 1024
 
 /** Git in a copy in which another agent works: nothing that the repository names runs, and nobody is asked anything. */
 export const runQuarantineGit = (

@@ -1,24 +1,28 @@
-import type { ResultPart } from '../contract/records.ts'
+import type { EngineSessionMessage, ResultPart } from '../contract/records.ts'
 import type { StoredMessage, StoredPart } from '../parts.ts'
 
 const refusingStatus: ReadonlySet<number | undefined> = new Set([400, 413, 415, 422])
-const ofFiles = /image|payload size|too large/i
+const ofFiles = /image|\bpdfs?\b|\bdocuments?\b|payload size|too large/i
 const ofLength = /context|token/i
 
 /**
  * Whether it's an answer that a provider has refused for the files in the request: they are too large together, or it can't
  * read one. It would refuse every later request with them, too.
  */
-export function refusesFiles(message: StoredMessage | undefined): boolean {
+function refusesFiles(message: StoredMessage | EngineSessionMessage | undefined): boolean {
   const error = message?.type === 'assistant' ? message.error : undefined
   if (!error || !refusingStatus.has(error.status) || ofLength.test(error.message)) return false
   return error.status === 413 || ofFiles.test(error.message)
 }
 
+/** Where in a transcript files were refused last, or -1. A model sees no file that stands before it. */
+export const lastRefusal = (transcript: readonly (StoredMessage | EngineSessionMessage)[]): number =>
+  transcript.findLastIndex(refusesFiles)
+
 /** Whether the request that ended with the last of these messages can go out again, without its files. */
 export function canDoWithoutFiles(messages: readonly StoredMessage[]): boolean {
   const before = messages.slice(0, -1)
-  return refusesFiles(messages.at(-1)) && before.slice(before.findLastIndex(refusesFiles) + 1).some(hasFiles)
+  return refusesFiles(messages.at(-1)) && before.slice(lastRefusal(before) + 1).some(hasFiles)
 }
 
 const hasFiles = (message: StoredMessage): boolean =>
