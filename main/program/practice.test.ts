@@ -102,6 +102,7 @@ test('an interrupted build ends the turn, and what was said meanwhile is not sen
   const practised = type('/tbench fix-answer')
   await page.hears({ kind: 'turn_status', detail: 'Step: RUN exec sleep 600' })
   say({ method: 'steer', id: 'y', conversationId: 'c1', text: 'Delete it.' })
+  await vi.waitFor(() => expect(page.told).toContainEqual({ id: 'y', accepted: true }))
   say({ method: 'interrupt', conversationId: 'c1' })
   const ends = (await practised).filter(({ kind }) => kind === 'ended')
   expect(ends).toMatchObject([{ ending: 'interrupted' }])

@@ -1,5 +1,6 @@
 import { Effect } from 'effect'
-import type { EngineApi, EngineSessionMessage } from '#platform/engine/index.ts'
+import type { EngineApi, EngineSessionMessage, PromptFile } from '#platform/engine/index.ts'
+import { notesAbove, typedPrompt, withoutRecall } from '#shared/text/prompt-context.ts'
 import { reportFailure, runInBackground } from '../background.ts'
 import type { EngineHostContext } from '../context.ts'
 import { refusalMetadata } from '../events/transcript.ts'
@@ -47,9 +48,9 @@ export const storeUnanswered = Effect.fnUntraced(function* (
   reason: string,
 ) {
   const sessionID = yield* openSession(ctx, engine, wish)
-  const replaces = isRetry ? yield* findUnanswered(engine, sessionID) : undefined
-  const files = promptFiles(attachments)
-  yield* engine.sessions.prompt({ sessionID, text, files, resume: false, accepted, replaces })
+  const prompt = { text, files: promptFiles(attachments) }
+  const whole = isRetry ? yield* wholeAgain(engine, sessionID, prompt) : prompt
+  yield* engine.sessions.prompt({ sessionID, ...whole, resume: false, accepted })
   const metadata = refusalMetadata(reason)
   if (reason) yield* engine.sessions.synthetic({ sessionID, text: '', resume: false, metadata })
   return sessionID
@@ -58,11 +59,32 @@ export const storeUnanswered = Effect.fnUntraced(function* (
 /** Attempts may have failed one after the other. */
 const latestMessages = 50
 
-/** The session's last prompt, if no agent has said or done anything about it. */
-export const findUnanswered = Effect.fnUntraced(function* (engine: EngineApi, sessionID: string) {
+interface PromptContent {
+  readonly text: string
+  readonly files: readonly PromptFile[]
+}
+
+/**
+ * A prompt that is sent again takes the place of the session's last one, if no agent has said or done anything about that.
+ * A page that has opened the chat anew knows only a part of it, so the fuller text and the fuller list of files count. The
+ * notes above it stay, as no model has heard of them yet; knowledge of the project is looked up anew.
+ */
+export const wholeAgain = Effect.fnUntraced(function* (engine: EngineApi, sessionID: string, again: PromptContent) {
   const latest = yield* engine.sessions.context({ sessionID, last: latestMessages })
   const place = latest.findLastIndex(({ type }) => type === 'user')
-  return latest.slice(place + 1).every(isNoAnswer) ? latest[place]?.id : undefined
+  const before = latest[place]
+  if (before?.type !== 'user' || !latest.slice(place + 1).every(isNoAnswer)) return again
+  const replaces = before.id
+  if (typedPrompt(before.text) !== typedPrompt(again.text)) return { ...again, replaces }
+
+  const { files = [] } = before
+  const [said, saidAgain] = [withoutRecall(before.text), withoutRecall(again.text)]
+  const notes = new Set([...notesAbove(before.text), ...notesAbove(again.text)])
+  return {
+    text: [...notes, said.length > saidAgain.length ? said : saidAgain].join('\n\n'),
+    files: files.length > again.files.length ? files : again.files,
+    replaces,
+  }
 })
 
 /** A summary neither: the retry takes its place, too, and the next one has all again. */

@@ -14,7 +14,7 @@ import { ensureSession } from './ensure-session.ts'
 import { askFastPath } from './fast-path.ts'
 import { ensureInferenceRoute } from './inference-route.ts'
 import { unlessStopped } from './interrupt.ts'
-import { findUnanswered, keepUnanswered, storeRefused } from './keep-unanswered.ts'
+import { keepUnanswered, storeRefused, wholeAgain } from './keep-unanswered.ts'
 import type { SendPromptOptions, SentPrompt } from './prompt.ts'
 import { promptWithNotes } from './prompt-notes.ts'
 
@@ -80,9 +80,9 @@ const beginTurn = Effect.fnUntraced(function* (ctx: EngineHostContext, turn: Pro
   const told = notes.length
   const text = promptWithNotes(promptForLlm, notes)
   const { accepted, attachments, isRetry } = turn
-  const replaces = isRetry ? yield* findUnanswered(engine, sessionID) : undefined
-  const files = promptFiles(attachments)
-  const prompt = yield* engine.sessions.prompt({ sessionID, text, delivery: 'steer', files, accepted, replaces })
+  const said = { text, files: promptFiles(attachments) }
+  const whole = isRetry ? yield* wholeAgain(engine, sessionID, said) : said
+  const prompt = yield* engine.sessions.prompt({ sessionID, ...whole, delivery: 'steer', accepted })
   notePrompt(ctx, sessionID, prompt.id, turn.turnId)
   notes.splice(0, told)
 })

@@ -321,6 +321,24 @@ test('a retry takes the place of the prompt, also after a summary', async () => 
   ])
 })
 
+test('a retry sends all of a prompt of which the page has only a part, and what it has besides', async () => {
+  const refused = { status: 400, error: 'No.' }
+  host = await startTestHost({ answers: [['Hello.'], refused, refused, ['Trees.']] })
+  const ask = (text: string, options = {}) => host.ask(text, { conversationId: 'one', ...options })
+  await ask('Hi')
+  host.ctx.conversations.get('one')!.notes.push('The folder has changed.')
+  const document = '\n\n<attached_context>\nPlant trees.\n</attached_context>'
+  const pictures = ['aGk', 'aGo'].map((data) => ({ data, mimeType: 'image/png' }))
+  await ask(`What is it?${document}`, { attachments: pictures.slice(1) })
+  await ask('What is it?', { isRetry: true })
+  await ask('What is it?', { isRetry: true, attachments: pictures })
+  const text = `<system-reminder>\nThe folder has changed.\n</system-reminder>\n\nWhat is it?${document}`
+  const image = expect.objectContaining({ type: 'image_url' })
+  const [third, fourth] = await Promise.all([3, 4].map((number) => host.model.request(number)))
+  expect(said(third!).slice(2)).toEqual([[{ type: 'text', text }, image]])
+  expect(said(fourth!).slice(2)).toEqual([[{ type: 'text', text }, image, image]])
+})
+
 test('another model steps in for a local server that fails, if there is one', async () => {
   let fallback: TavikUnavailableFallback | null = null
   host = await startTestHost({

@@ -3,7 +3,9 @@ import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { personal, untilLeft } from '../../base/person.ts'
 import type { SendPromptOptions, UnansweredPrompt } from '../../engine/turns/prompt.ts'
 import type { DesktopRuntime } from '../desktop-runtime.ts'
-import { type ReadPdf, readDocuments } from './read-documents.ts'
+import { AttachedPdfs, type ReadPdf } from './attached-pdfs.ts'
+import { isRefusal } from './is-refusal.ts'
+import { readDocuments } from './read-documents.ts'
 import type { Prompt } from './read-prompt.ts'
 import { readReferencedChats } from './read-referenced-chats.ts'
 
@@ -36,7 +38,7 @@ export interface StoredPrompt {
  */
 export class PromptIntake {
   readonly #getRuntime: () => DesktopRuntime
-  readonly #readPdf: ReadPdf
+  readonly pdfs: AttachedPdfs
   /** The first one of each conversation is at work. */
   readonly #queues = personal(() => new Map<string, WaitingPrompt[]>())
   readonly #held = new Map<string, Promise<void>>()
@@ -45,7 +47,7 @@ export class PromptIntake {
 
   constructor(getRuntime: () => DesktopRuntime, readPdf: ReadPdf) {
     this.#getRuntime = getRuntime
-    this.#readPdf = readPdf
+    this.pdfs = new AttachedPdfs(readPdf)
   }
 
   /** `acknowledge` hears whether it is stored, before anything else happens to it. */
@@ -60,7 +62,7 @@ export class PromptIntake {
       acknowledge(id !== null)
       if (id && !left.aborted) {
         this.#show(conversationId)
-        chatStates.begin(conversationId)
+        if (!waiting.isDropped) chatStates.begin(conversationId)
       }
       return id
     })
@@ -128,7 +130,7 @@ export class PromptIntake {
   /** A prompt that the last run of the program has stored and didn't come to send. */
   readLeftPrompt = async (stored: string): Promise<UnansweredPrompt> => {
     const prompt = JSON.parse(stored) as Prompt
-    return { ...prompt, ...(await readDocuments(prompt, this.#readPdf)) }
+    return { ...prompt, ...(await readDocuments(prompt, this.pdfs)) }
   }
 
   #conversationOf(id: string): string {
@@ -155,14 +157,24 @@ export class PromptIntake {
     const last = waiting?.at(-1)
     if (!last) return
     const { engine } = this.#getRuntime()
-    // Pages wait for one end, and a turn that runs has its own.
-    const hasOwnEnd = waiting!.some(({ isSending }) => isSending) || this.#held.has(conversationId)
     for (const prompt of waiting!) prompt.isDropped = true
-    if (hasOwnEnd || engine.isTurnActive(conversationId || undefined)) return
-    // To a page an end before the acknowledgement is that of the turn before.
+    // Pages wait for one end, and a turn that runs has its own.
+    if (last.waitsAs && this.#isAtWork(conversationId)) return
+    // But to a page an end before the acknowledgement is that of the turn before.
     void last.accepted.then((id) => {
-      if (id) engine.emitEngineEvent({ kind: 'ended', ending: 'interrupted', text: '', ...ofTurn(last.prompt) })
+      if (!id || this.#isAtWork(conversationId)) return
+      engine.emitEngineEvent({ kind: 'ended', ending: 'interrupted', text: '', ...ofTurn(last.prompt) })
     })
+  }
+
+  /** Whether something runs in a conversation, or is about to, of whose end pages will hear. */
+  #isAtWork(conversationId: string): boolean {
+    const waiting = this.#queues().get(conversationId) ?? []
+    return (
+      waiting.some(({ isDropped, isSending, waitsAs }) => isSending || (waitsAs && !isDropped)) ||
+      this.#held.has(conversationId) ||
+      this.#getRuntime().engine.isTurnActive(conversationId || undefined)
+    )
   }
 
   async #work(conversationId: string, queue: WaitingPrompt[]) {
@@ -185,7 +197,7 @@ export class PromptIntake {
     const { conversationId } = prompt
     if (left.aborted) return
     const { engine } = this.#getRuntime()
-    const { text: written, attachments } = await readDocuments(prompt, this.#readPdf)
+    const { text: written, attachments } = await readDocuments(prompt, this.pdfs)
     const text = await readReferencedChats(this.#getRuntime(), written, conversationId).catch((error) => {
       logNonFatalError('desktop/prompts', error, 'read-referenced-chats')
       return written
@@ -226,9 +238,6 @@ export class PromptIntake {
     }
   }
 }
-
-/** "No", perhaps with more words on the next line or behind a comma, a dash and the like. "No problem" is none. */
-const isRefusal = (said = '') => /^no[^\S\n]*($|[\n,.!–—]|-+(\s|$))/i.test(said.trim())
 
 const ofConversation = ({ conversationId }: { readonly conversationId: string }) =>
   conversationId ? { conversationId } : {}

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { FileAttachment } from '#shared/contracts/composer-payload.ts'
 import { decodeLocalModelSnapshot } from '#shared/contracts/local-model.ts'
+import { ERGO_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
 import { type Draft, nothingWritten } from '../../session/drafts.ts'
 import type { AppModel } from '../model/app-model.ts'
 import { AppMsg } from '../model/messages.ts'
@@ -241,6 +242,9 @@ test('a prompt that the host refuses comes back, and stays in sight in the backg
   const gone = { submitting: false, streaming: false, activeTurnId: '' }
   const refused = ack(model)
   expect(refused.model).toMatchObject({ ...gone, messages: [], found: { prompt: 'Hi' }, sentPrompts: [] })
+  // The account has it, and waits for an answer.
+  const end = ['SaveAppAssistantTurn', { conversationId, turnId: model.activeTurnId, ending: 'interrupted' }]
+  expect(refused.asked[0]).toMatchObject(end)
   const thread = { conversationId, activeTurnId: 't', submitting: true, streaming: true, cwd: '', lastSyncedSeq: 0 }
   const elsewhere = {
     ...signedIn,
@@ -252,7 +256,9 @@ test('a prompt that the host refuses comes back, and stays in sight in the backg
 
   // The turn that it was said into goes on.
   const running = { submitting: false, streaming: true, activeTurnId: 'id-2', messages: [{}, { id: 'msg-2' }] }
-  expect(ack(submit({ ...model, submitting: false }).model).model).toMatchObject(running)
+  const steered = ack(submit({ ...model, submitting: false }).model)
+  expect(steered.model).toMatchObject(running)
+  expect(namesOf(steered)).not.toContain('SaveAppAssistantTurn')
 })
 
 test('a chat whose first prompt is refused is a new one again', () => {
@@ -285,6 +291,10 @@ test('documents and references follow the prompt, once', () => {
   const text = composePromptText(parts)
   expect(text).toMatch(/^Look\n\n\[Attached file: a.txt\]\nText of the file\n\n\[Context: src\]\n\n<untrusted_web/)
   expect(composePromptText({ text, fileAttachments: [document] })).toBe(text)
+
+  // The host adds the text of a PDF.
+  const pdf = { ...document, name: 'a.pdf', mimeType: 'application/pdf', extractedText: undefined, truncated: true }
+  expect(composePromptText({ text: '', fileAttachments: [pdf] })).toBe('[Attached file: a.pdf (application/pdf)]')
 
   const large = { ...document, extractedText: 'x'.repeat(50_000) }
   const limited = composePromptText({ text: '', fileAttachments: [large, { ...large, name: 'b.txt' }] })
@@ -347,6 +357,15 @@ test('a failed turn is tried again with all that belonged to its prompt, and the
   const retried = (model: typeof meant) => tell(model, AppMsg.RetriedReply({ messageId: 'b' })).asked[0]?.[1]
   expect(retried(meant)).toMatchObject({ model: 'home' })
   expect(retried({ ...meant, selectedModel: 'other' })).toMatchObject({ model: undefined })
+
+  // Of a scan, the host tells only the pictures that it has made.
+  const scan = (name: string) => {
+    const attachments = [{ ...image, name }]
+    const asked = message('a', 'user', 'Read\n\n[Attached file: bird.pdf (application/pdf)]', { attachments })
+    return { ...signedIn, selectedModel: ERGO_MODEL_OPTION_ID, messages: [asked, refused!] }
+  }
+  expect(retried(scan('bird-page-1.jpg'))).toMatchObject({ attachments: [], isRetry: true })
+  expect(retried(scan('cat.jpg'))).toBeUndefined()
 })
 
 test('what was undone can be put back until something else is said', () => {

@@ -1,16 +1,19 @@
 import { set } from '#platform/page/index.ts'
+import type { ImageAttachment } from '#shared/contracts/composer-payload.ts'
+import { modelRejectsImages } from '../../base/image-models.ts'
 import { MOST_IMAGES } from '../../base/images.ts'
+import { readPrompt } from '../../session/prompt-parts.ts'
 import { isKeptInCloud, isSignedInOrLocal } from '../model/account.ts'
 import type { AppHandlers } from '../model/app-shape.ts'
 import { FocusComposer, FollowThread, PrefillComposer, ReturnSubmittedDraft } from '../model/commands/page.ts'
 import { FetchPracticeTasks } from '../model/commands/providers.ts'
-import { InterruptAppTurn, ProcessAppImages } from '../model/commands/turns.ts'
+import { InterruptAppTurn, ProcessAppImages, SaveAppAssistantTurn } from '../model/commands/turns.ts'
 import { isEmptyReply } from '../model/join-transcripts.ts'
 import type { PromptMessages } from '../model/messages/prompt.ts'
 import { composePromptText } from './compose-prompt.ts'
 import { dropPrompt } from './events/end-answer.ts'
 import { followEdit } from './events/start-follow-up.ts'
-import { setTurn } from './events/turn.ts'
+import { setTurn, type Turn, turnOf } from './events/turn.ts'
 import { beginAnew, placeOf, returnPrompt } from './return-prompts.ts'
 import { removeQueued, sendQueued, submitDraft, submitPrompt, tellRefusal } from './submit-prompt.ts'
 
@@ -47,12 +50,14 @@ export const promptHandlers: AppHandlers<PromptMessages> = {
     const index = messages.findIndex(({ id }) => id === messageId)
     const place = messages.findLastIndex(({ role }, place) => role === 'user' && place < index)
     if (place < 0) return model
-    const { text, attachments, fileAttachments } = messages[place]!
+    const { text, attachments: pictures, fileAttachments } = messages[place]!
     const isRetry = messages.slice(place + 1).every(isEmptyReply)
     const before = isRetry ? set(model, { messages: messages.slice(0, place) }) : model
     // Asks the same one again, unless the person has chosen another since.
     const { model: asked, usualModel } = messages[index]!
     const own = usualModel === model.selectedModel ? { model: asked } : {}
+    const isBlind = modelRejectsImages(own.model ?? model.selectedModel, model.localModel)
+    const attachments = isRetry && isBlind ? withoutPages(pictures, text) : pictures
     const step = submitPrompt(before, { text, attachments, fileAttachments, ...own, traits: { isRetry } }, page, fresh)
     return typeof step === 'string' ? tellRefusal(model, step) : step
   },
@@ -69,10 +74,11 @@ export const promptHandlers: AppHandlers<PromptMessages> = {
     if (!isShown && !(id in model.backgroundThreads)) return model
     const settled = accepted ? setTurn(model, id, { submitting: false }) : dropPrompt(model, id)
     if (!accepted && sent?.begins && !isKeptInCloud(model)) return beginAnew(settled, sent, fresh)
-    if (!isShown) return settled
+    const end = endRefusedTurn(turnOf(model, id), turnOf(settled, id), isKeptInCloud(model))
+    if (!isShown) return [settled, end]
     const refused = accepted ? undefined : settled.messages.at(-1)
-    if (!sent || refused?.role !== 'user') return [settled, FollowThread(), FocusComposer()]
-    return [returnPrompt(set(settled, { messages: settled.messages.slice(0, -1) }), sent), FocusComposer()]
+    if (!sent || refused?.role !== 'user') return [settled, end, FollowThread(), FocusComposer()]
+    return [returnPrompt(set(settled, { messages: settled.messages.slice(0, -1) }), sent), end, FocusComposer()]
   },
   Interrupt: (model) =>
     isSignedInOrLocal(model.authState) && model.streaming
@@ -115,4 +121,20 @@ export const promptHandlers: AppHandlers<PromptMessages> = {
   DraggingImagesChanged: (model, { dragging }) =>
     set(model, { draggingImages: dragging && isSignedInOrLocal(model.authState) }),
   DismissedAttachmentError: (model) => set(model, { attachmentError: null }),
+}
+
+/** The account has got the prompt at once, and would show in each window that somebody works on it. */
+function endRefusedTurn({ activeTurnId: turnId, conversationId, cwd }: Turn, settled: Turn, isSaved: boolean) {
+  const said = { text: '', activity: [], errorText: '', ending: 'interrupted' }
+  const isOver = turnId !== '' && settled.activeTurnId === ''
+  return isSaved && isOver && SaveAppAssistantTurn({ conversationId, turnId, cwd, ...said })
+}
+
+/**
+ * A model that can't see has got the text of a scan. The pictures of its pages were made by the host, which still has them,
+ * so they are no reason to refuse the prompt.
+ */
+function withoutPages(pictures: readonly ImageAttachment[] = [], text: string): readonly ImageAttachment[] {
+  const scans = readPrompt(text).attached.map(({ name }) => `${name.replace(/\.pdf$/i, '')}-page-`)
+  return pictures.filter(({ name }) => !scans.some((scan) => name.startsWith(scan)))
 }

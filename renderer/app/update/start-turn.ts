@@ -8,6 +8,7 @@ import { redactCloudTunnelInvites } from '#shared/net/cloud-invite.ts'
 import { stripModelLabelDecorations } from '../../base/model-labels.ts'
 import type { ConversationSummary } from '../../cloud/sync/conversation-summaries.ts'
 import { conversationTitleFromText } from '../../session/conversation-title.ts'
+import { mentionedModel } from '../../session/drafts.ts'
 import { isKeptInCloud } from '../model/account.ts'
 import type { AppModel } from '../model/app-model.ts'
 import type { AppStep } from '../model/app-shape.ts'
@@ -125,8 +126,7 @@ const isDivided = (model: AppModel) =>
   isKeptInCloud(model) !== model.conversations.some(({ id, accountId }) => id === model.conversationId && accountId)
 
 /** What answers this one prompt, whatever is chosen. */
-export const ownModel = ({ chips = [], model }: TurnPrompt): string | undefined =>
-  chips.find(({ kind, refId }) => kind === 'model' && refId)?.refId ?? model
+export const ownModel = ({ chips = [], model }: TurnPrompt): string | undefined => mentionedModel(chips) ?? model
 
 function summaryOf(
   { authAccountId, awaitedAccountId, conversations, cwd, newChatProjectId }: AppModel,
