@@ -50,8 +50,8 @@ class Thread {
       this.#replyOf(event).errorText = text || 'Turn failed'
       this.closeReply()
     } else if (kind === 'completed' || kind === 'cancelled') {
+      if (text.trim()) this.#addAnswer(event)
       const reply = this.#replyOf(event)
-      if (text) reply.text = text
       if (kind === 'cancelled') reply.stopped = true
       this.closeReply()
     }
@@ -81,6 +81,14 @@ class Thread {
     return reply.activity
   }
 
+  /** The last answer, whole. An earlier one of the same turn becomes a part of the work. */
+  #addAnswer(event: TurnEvent) {
+    const reply = this.#replyOf(event)
+    reply.text = saidBefore(event.text, reply.text)
+    this.#workOf(event)
+    reply.text = event.text
+  }
+
   #addPrompt({ turnId, sequence, text, createdMs }: TurnEvent) {
     this.closeReply()
     if (text.trim()) this.messages.push({ id: promptIdOf(turnId || sequence), role: 'user', text, ...plain(createdMs) })
@@ -94,6 +102,13 @@ class Thread {
     const images = decodeAttachmentsToolArgs(toolName, toolArgs)
     if (prompt && images.length > 0) prompt.attachments = [...(prompt.attachments ?? []), ...images]
   }
+}
+
+/** What a turn has said besides its last answer, of which pieces may stand there, too, or only its end. */
+export function saidBefore(answer: string, said: string): string {
+  const [last, all] = [answer.trim(), said.trim()]
+  if (last.includes(all)) return ''
+  return all.endsWith(last) ? all.slice(0, -last.length).trimEnd() : all
 }
 
 const plain = (createdMs: number) => ({ activity: [], errorText: '', createdMs })

@@ -41,6 +41,19 @@ test('nothing of a reply is lost when it is long, or when it broke off', () => {
   expect(readBack({ text, ending: 'interrupted' })).toMatchObject([{ text, stopped: true }])
 })
 
+test('an answer stays when another one follows in its turn', () => {
+  const activity: ActivityItem[] = [{ id: 'w', kind: 'said', text: 'I wait for the build.' }]
+  const text = 'It has passed.'
+  const said = { kind: 'said', text: 'I wait for the build.' }
+  expect(readBack({ activity, text })).toMatchObject([{ text, activity: [said] }])
+  expect(readBack({ activity, text, ending: 'interrupted' })).toMatchObject([{ text, activity: [said], stopped: true }])
+  const rows = ['I wait for the build.', 'It has ', 'passed.', text].map((text, index) =>
+    readTurnEvent({ turnId: 'a', kind: index < 3 ? 'text_delta' : 'completed', text, sequence: index + 1 }),
+  )
+  expect(eventsToChatMessages(rows)).toMatchObject([{ text, activity: [said] }])
+  expect(eventsToChatMessages(rows.slice(1))).toMatchObject([{ text, activity: [] }])
+})
+
 test('a reply stands below its own prompt, also when another device was quicker', () => {
   const said = ([turnId, kind, text]: string[], index: number) =>
     readTurnEvent({ turnId, kind, text, sequence: index + 1, createdMs: 1 })

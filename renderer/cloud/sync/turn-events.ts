@@ -132,8 +132,10 @@ function eventsOf(item: ActivityItem, place: number, createdMs: number, { left, 
     case 'thought':
     case 'said': {
       const longest = Math.min(between(1024, share, TEXT_BYTES), left - 160)
-      const text = truncateUtf8Bytes(item.text ?? '', longest)
-      return text ? [{ kind: item.kind === 'said' ? 'text_delta' : 'thinking_delta', text, createdMs }] : []
+      const isSaid = item.kind === 'said'
+      // The answer may follow at once.
+      const text = item.text && truncateUtf8Bytes(isSaid ? `${item.text}\n\n` : item.text, longest)
+      return text ? [{ kind: isSaid ? 'text_delta' : 'thinking_delta', text, createdMs }] : []
     }
     case 'command': {
       const tool = { toolId: id('cmd'), toolName: 'Bash', createdMs }

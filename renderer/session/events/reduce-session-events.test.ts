@@ -116,6 +116,16 @@ test('a turn becomes a prompt and a reply with all its work', () => {
   ])
 })
 
+test('each of two answers in one turn stays', () => {
+  const later = 'The build has passed, too.'
+  for (const pieces of [[], [say('The build '), say('has passed, too.')]]) {
+    const { messages } = reduce([prompt, say('It is mended.\n\n'), ...pieces, { kind: 'completed', text: later }])
+    expect(messages.slice(1)).toMatchObject([{ text: later, activity: [{ kind: 'said', text: 'It is mended.' }] }])
+  }
+  const rest = reduce([prompt, say('has passed, too.'), { kind: 'completed', text: later }])
+  expect(rest.messages.slice(1)).toMatchObject([{ text: 'has passed, too.', activity: [] }])
+})
+
 const activityOf = (...events: Told[]): readonly ActivityItem[] => reduce(events).messages.at(-1)?.activity ?? []
 
 test('a result belongs to its call, and need not repeat what was asked', () => {

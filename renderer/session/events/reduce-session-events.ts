@@ -5,7 +5,7 @@ import { isTurnStale } from '../../cloud/sync/turn-stale.ts'
 import { followApproval } from './approvals.ts'
 import { readMark } from './marks.ts'
 import { addPrompt, startTurn } from './prompts.ts'
-import { appendThinkingDelta, finishStreamingMessage } from './reply-activity.ts'
+import { appendThinkingDelta, endEarlierAnswer, finishStreamingMessage } from './reply-activity.ts'
 import { SessionFold } from './session-fold.ts'
 import { showToolCall, showToolResult } from './tools.ts'
 
@@ -125,7 +125,8 @@ function endTurn(fold: SessionFold, { kind, text, stopReason, createdAtMs: at }:
   const reply = fold.openReply ?? fold.lastOfTurn('assistant')
   // What the person said meanwhile may have closed the reply already.
   if (reply?.ending === null && (reply.streaming || !text || reply.text === text)) {
-    const ended = finishStreamingMessage(reply, { ending, text, at })
+    const answered = kind === 'failed' ? reply : endEarlierAnswer(reply, text)
+    const ended = finishStreamingMessage(answered, { ending, text, at })
     fold.replace(reply, { ...ended, stats: reply.stats ?? stats })
   } else if (text && reply?.text !== text) fold.addReply({ text, stats, ending })
 

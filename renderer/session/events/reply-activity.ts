@@ -5,6 +5,7 @@ import {
   nextActivityId,
 } from '#shared/contracts/activity-timeline.ts'
 import type { ActivityItem, ChatMessage, ToolRun } from '#shared/contracts/chat-session.ts'
+import { saidBefore } from '../../cloud/sync/event-messages.ts'
 
 /**
  * What a reply shows of the work behind it. Each function gives a new message. `at` is when it happened, 0 when nobody
@@ -76,6 +77,12 @@ export function finishStreamingMessage(message: ChatMessage, { ending, text = ''
     ending: ending ?? message.ending,
     streaming: false,
   }
+}
+
+/** Makes room for the last answer of a turn that has given another one before. */
+export function endEarlierAnswer(message: ChatMessage, answer: string): ChatMessage {
+  const text = saidBefore(answer, message.text)
+  return text ? endText({ ...message, text }, message.activity ?? [], 0) : message
 }
 
 type Reply = ChatMessage & { readonly activity: readonly ActivityItem[] }
