@@ -5,6 +5,7 @@ import { once } from 'node:events'
 const flags = [
   ...['--no-audit', '--no-fund', '--no-update-notifier', '--loglevel=error'],
   '--fetch-retry-mintimeout=2000', // else who has no network waits two minutes to be told so
+  '--install-strategy=hoisted', // where people's settings say "linked", npm would start itself without end
 ]
 
 const isWindows = process.platform === 'win32'

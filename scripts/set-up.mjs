@@ -26,6 +26,12 @@ const modules = path.join(root, 'node_modules')
 const record = path.join(modules, '.package-lock.json')
 const projectNode = path.join(modules, 'node', 'bin', process.platform === 'win32' ? 'node.exe' : 'node')
 
+/** With NODE_ENV=production or settings of their own, people would get only some of the packages, or none. */
+const allPackages = [
+  ...['--include=dev', '--include=optional', '--legacy-peer-deps=false', '--ignore-scripts=false'],
+  '--engine-strict=false', // they run on the Node that comes with them
+]
+
 const [command, ...args] = process.argv.slice(2)
 const script = path.join(root, 'scripts', `${command}.ts`)
 
@@ -68,7 +74,7 @@ async function installPackages() {
   env.PATH = process.env.PATH.split(path.delimiter)
     .filter((folder) => !folder.startsWith(modules))
     .join(path.delimiter)
-  await runNpm([...install, '--ignore-scripts=false'], { cwd: root, env })
+  await runNpm([...install, ...allPackages], { cwd: root, env })
   // An older npm says that all went well when it did not.
   if (packagesAreThere()) return
   console.error('The packages could not be fetched. Is this computer online? The next start tries again.')

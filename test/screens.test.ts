@@ -40,6 +40,8 @@ test('who starts the program at another screen finds its windows there, with wha
   await atHome.waitFor(byId('app-input'), 'And then')
   await startFrom(undefined) // a timer has no screen
   await atHome.waitFor(byId('app-pending-questions'), '/etc/passwd')
+  await startFrom(':9999') // an old terminal knows a screen that is gone
+  await atHome.waitFor(byId('app-pending-questions'), '/etc/passwd')
 
   const [window] = app.windows.all()
   const closed = new Promise<void>((resolve) => window!.on('closed', resolve))

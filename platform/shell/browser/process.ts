@@ -7,7 +7,7 @@ import type { Readable, Writable } from 'node:stream'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { CannotStart } from '../cannot-start.ts'
 import { Events } from '../emitter.ts'
-import { isOnWayland } from '../screen-address.ts'
+import { goToScreen, isOnWayland, readScreenAddress, type ScreenAddress } from '../screen-address.ts'
 import { blackStart } from './black-start.ts'
 import { findBrowser } from './find.ts'
 import { commonFlags, type FirstWindow, firstWindowFlags, profileFolder, type Switches } from './flags.ts'
@@ -49,6 +49,8 @@ export class Browser extends Events<{ ended: [how: 'quit' | 'crashed'] }> {
   #program = ''
   #profile = ''
   #looks: NodeJS.ProcessEnv = {}
+  /** Where the last one could show its windows. */
+  #screen: ScreenAddress = {}
   /** What the last one wrote before it was ready. */
   #complaints = ''
   #starting: Promise<void> | null = null
@@ -121,6 +123,19 @@ export class Browser extends Events<{ ended: [how: 'quit' | 'crashed'] }> {
   }
 
   async #start(first?: FirstWindow): Promise<void> {
+    const { env } = this.#options
+    const screen = readScreenAddress(env)
+    try {
+      await this.#startHere(first)
+      this.#screen = screen
+    } catch (error) {
+      // Who has called the windows may sit in an old terminal, whose screen is gone or doesn't answer.
+      if (!goToScreen(this.#screen, env)) throw error
+      await this.#startHere(first)
+    }
+  }
+
+  async #startHere(first?: FirstWindow): Promise<void> {
     const program = findBrowser(this.#options.env)
     if (!program) throw new BrowserMissing('No browser was found.')
     this.#program = program
