@@ -1,3 +1,4 @@
+import { homedir } from 'node:os'
 import type { McpTransport } from '#shared/contracts/mcp-connector.ts'
 import type { ConnectedServerCalls } from '#shared/ipc/calls/connected-servers.ts'
 import { booleanOf, type JsonRecord, listOf, numberOf, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
@@ -63,9 +64,9 @@ export const mcpInvokes = invokeFamily<ConnectedServerCalls, McpInvokeHost>({
       id: trimmedTextOf(said.id),
       displayName: trimmedTextOf(said.displayName),
       transport: transportOf(said.transport),
-      command: textOf(said.command),
+      command: fromHome(textOf(said.command)),
       url,
-      args: Array.isArray(said.args) ? listOf(said.args, textOf) : undefined,
+      args: Array.isArray(said.args) ? listOf(said.args, (arg) => fromHome(textOf(arg))) : undefined,
       headers: textsIn(said.headers),
       env: textsIn(said.env),
       enabled: booleanOf(said.enabled),
@@ -153,6 +154,9 @@ export const mcpInvokes = invokeFamily<ConnectedServerCalls, McpInvokeHost>({
 })
 
 const transportOf = (value: unknown): McpTransport => (value === 'stdio' || value === 'sse' ? value : 'http')
+
+/** People copy their lines from a terminal, whose shell does this. */
+const fromHome = (word: string | undefined) => word?.replace(/^~(?=$|[\\/])/, () => homedir())
 
 /** Undefined also for an empty record. */
 function textsIn(values: unknown): Record<string, string> | undefined {

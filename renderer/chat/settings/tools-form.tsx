@@ -12,7 +12,13 @@ interface ToolsFormShape {
     kind: 'address' | 'command'
     busy: boolean
   }
-  model: { readonly name: string; readonly place: string; readonly secret: string }
+  model: {
+    readonly name: string
+    readonly place: string
+    readonly secret: string
+    /** Of the server that is added, from the first attempt on. Without one, the host would change another of this name. */
+    readonly id: string
+  }
   messages: { Typed: { field: 'name' | 'place' | 'secret'; value: string }; Submitted: {}; Cancelled: {} }
   events: { Added: { server: NewServer }; Cancelled: {} }
 }
@@ -21,16 +27,19 @@ const Event = tagged<ToolsFormShape['events']>()
 
 /** Describes a server that no list knows. */
 export const ToolsForm = component<ToolsFormShape>('ToolsForm', {
-  init: () => ({ name: '', place: '', secret: '' }),
+  init: () => ({ name: '', place: '', secret: '', id: '' }),
   update: {
     Typed: (model, { field, value }) => set(model, { [field]: value }),
     Cancelled: (model) => [model, Event.Cancelled()],
-    Submitted: (model, _, { kind }) => [model, Event.Added({ server: newServer(kind, model) })],
+    Submitted: (model, _, { kind }, { uuid }) => {
+      const id = model.id || `mcp_${uuid()}`
+      return [set(model, { id }), Event.Added({ server: { id, ...newServer(kind, model) } })]
+    },
   },
   view: ({ model, props, send }) => {
     const { busy, kind } = props
     const isProgram = kind === 'command'
-    const field = (name: keyof typeof model, label: string, placeholder: string, type?: 'password') => (
+    const field = (name: 'name' | 'place' | 'secret', label: string, placeholder: string, type?: 'password') => (
       <SettingsField label={label}>
         <Input
           type={type}
@@ -99,13 +108,20 @@ const FillIn = port('settings/FillIn', (form) => {
 
 function newServer(kind: 'address' | 'command', { name, place, secret }: ToolsFormShape['model']): NewServer {
   const names = { name, displayName: name }
-  if (kind === 'address') return { ...names, transport: 'http', url: place, ...(secret && { accessToken: secret }) }
-  const [command = '', ...args] = splitCommand(place)
+  if (kind === 'address') {
+    const accessToken = secret.replace(/^\s*(?:Authorization:\s*)?Bearer\s+/i, '')
+    return { ...names, transport: 'http', url: place, ...(accessToken && { accessToken }) }
+  }
+  const words = splitCommand(place)
+  // Variables may stand before the program, as in `KEY=a npx server`.
+  const start = words.findIndex((word) => !/^\w+=/.test(word))
+  const variables = words.slice(0, start).map((word) => word.split(/=(.*)/s, 2))
+  const [command = '', ...args] = words.slice(start)
   const lines = secret.split('\n').flatMap((line) => {
     const [, variable, value] = /^\s*(?:export\s+)?(\w+)\s*=\s*(.*?)\s*$/.exec(line) ?? []
     return variable && value ? [[variable, unquote(value)]] : []
   })
-  return { ...names, transport: 'stdio', command, args, env: Object.fromEntries(lines) }
+  return { ...names, transport: 'stdio', command, args, env: Object.fromEntries([...variables, ...lines]) }
 }
 
 /** A value as a shell reads it. One that is only partly in quotes may be JSON, and stays. */

@@ -43,7 +43,7 @@ test('a command is taken apart as a command line does it', async () => {
   await press('app-tools-add')
   await press('app-tools-add-command')
   const variables = ['KEY = a=b', 'no variable', 'export A="b \\"c\\""', "B='d'", 'C="e" "f"'].join('{Enter}')
-  await userEvent.keyboard(`files{Tab}npx -y server "/my files" --name='a b'{Tab}${variables}`)
+  await userEvent.keyboard(`files{Tab}D=e npx -y server "/my files" --name='a b'{Tab}${variables}`)
   await press('app-tools-save')
   await vi.waitFor(() => expect(said).toHaveLength(1))
   expect(said[0]).toMatchObject([
@@ -51,9 +51,24 @@ test('a command is taken apart as a command line does it', async () => {
     {
       command: 'npx',
       args: ['-y', 'server', '/my files', '--name=a b'],
-      env: { KEY: 'a=b', A: 'b "c"', B: 'd', C: '"e" "f"' },
+      env: { D: 'e', KEY: 'a=b', A: 'b "c"', B: 'd', C: '"e" "f"' },
     },
   ])
+})
+
+test('a new server never means an old one of its name, and a second attempt means the same', async () => {
+  const said = bringHost([], { mcpUpsertServer: { ok: false, error: 'There is already a server named "harvest".' } })
+  const { element } = show(ToolServers, { folder: '/p' })
+  await press('app-tools-add')
+  await press('app-tools-add-address')
+  await userEvent.keyboard('harvest{Tab}https://tools.example.com/mcp{Tab}Bearer abc')
+  await press('app-tools-save')
+  await vi.waitFor(() => expect(element.textContent).toContain('There is already a server named "harvest".'))
+  await press('app-tools-save')
+  await vi.waitFor(() => expect(said).toHaveLength(2))
+  const [first, second] = said.map(([, server]) => server)
+  expect(first).toMatchObject({ id: expect.stringMatching(/^mcp_/), accessToken: 'abc' })
+  expect(second).toEqual(first)
 })
 
 test('a server of another agent shows all that it runs, and is taken over with what was typed', async () => {
