@@ -107,7 +107,7 @@ export const providerHandlers: AppHandlers<ProviderMessages> = {
   ClaudeDelegateApiKeyDraftChanged: (model, { value }) =>
     set(model, { claudeDelegateApiKeyDraft: value, claudeDelegateError: null }),
   ClaudeDelegateClickedSaveConfig: (model) => {
-    const budget = Number.parseFloat(model.claudeDelegateMaxBudgetDraft)
+    const budget = Number.parseFloat(model.claudeDelegateMaxBudgetDraft.replace(',', '.'))
     const saved = {
       binaryPath: model.claudeDelegateBinaryPathDraft.trim(),
       model: model.claudeDelegateModelDraft.trim(),

@@ -83,6 +83,8 @@ test('what was typed into settings outlives what the host tells', () => {
   expect(edited).toMatchObject({ claudeDelegateModelDraft: 'mine', claudeDelegateMaxBudgetDraft: '5' })
   const saved = tell({ ...edited, claudeDelegateMaxBudgetDraft: '-3' }, AppMsg.ClaudeDelegateClickedSaveConfig())
   expect(saved.asked[0]?.[1]).toMatchObject({ model: 'mine', maxBudgetUsd: 5 })
+  const few = tell({ ...edited, claudeDelegateMaxBudgetDraft: '0,50' }, AppMsg.ClaudeDelegateClickedSaveConfig())
+  expect(few.asked[0]?.[1]).toMatchObject({ maxBudgetUsd: 0.5 })
   const tooMuch = tell({ ...edited, claudeDelegateMaxBudgetDraft: '1e9' }, AppMsg.ClaudeDelegateClickedSaveConfig())
   const kept = claude(tooMuch.model, { claudeDelegateModel: 'mine', claudeDelegateMaxBudgetUsd: 500 })
   expect([saved.model, kept].map((model) => model.claudeDelegateMaxBudgetDraft)).toEqual(['5', '500'])
