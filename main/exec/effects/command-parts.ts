@@ -1,4 +1,4 @@
-import { filling, fillingOf, found, quoted, unknown } from './fillings.ts'
+import { filling, fillingOf, found, isFilledIn, quoted, unknown } from './fillings.ts'
 import { loops, OpenBlocks } from './open-blocks.ts'
 
 /** One command of a line, as the shell would start it. */
@@ -11,6 +11,8 @@ export interface CommandPart {
   readonly reads: readonly string[]
   /** What it reads as if it were typed: the text behind `<<END`. */
   readonly input?: string
+  /** The shell has filled nothing into `input`, as behind `<<'END'`. */
+  readonly isInputPlain?: true
   /** Gets what this one prints. For `while read a; do …; done < <(ls)` it stands behind the loop. */
   readonly source?: CommandPart
   /** The brackets around it, outermost first: where it goes by `cd` holds only within them. */
@@ -87,6 +89,7 @@ interface OpenCommand {
   appends: string[]
   reads: string[]
   input?: string
+  isInputPlain?: true
   source?: CommandPart
   scope: readonly number[]
   branch: readonly number[]
@@ -305,8 +308,10 @@ class LineReader {
     if (sign === '<<' || sign === '<<-') {
       const isPlain = /['"\\]/.test(this.#text.slice(start, this.#at))
       this.#pending.push({ command, end: word, isPlain, isIndented: sign === '<<-' })
-    } else if (sign === '<<<') command.input = word
-    else if (/&$/.test(sign) && /^(\d+|-)$/.test(word))
+    } else if (sign === '<<<') {
+      command.input = word
+      if (!isFilledIn(word)) command.isInputPlain = true
+    } else if (/&$/.test(sign) && /^(\d+|-)$/.test(word))
       return // another stream
     else if (sign.startsWith('<')) command.reads.push(word)
     else (sign.endsWith('>>') ? command.appends : command.writes).push(word)
@@ -332,9 +337,10 @@ class LineReader {
         if (plain === end) break
         lines.push(plain)
       }
-      command.input = lines.join('\n')
-      if (!isPlain)
-        new LineReader(command.input, this.#parts, [...this.#scope, this.#at + 1], this.#branch).#readFilledText('')
+      const text = lines.join('\n')
+      if (isPlain) command.isInputPlain = true
+      else new LineReader(text, this.#parts, [...this.#scope, this.#at + 1], this.#branch).#readFilledText('')
+      command.input = isPlain ? text : text.replace(/\\(?:([$`\\])|\n)/g, '$1')
     }
   }
 

@@ -50,7 +50,8 @@ export function effectsOfCommand(line: string, cwd: string, around: Places): rea
   const unset = { variables: new Map(), exported: new Set<string>(), functions: new Map(), isTold: true, isPlain: true }
   const start = { folder, before: folderAt(undefined, places), ...unset }
   const isElsewhere = reachesDatabase(line, (file) => places.settingsIn(folder.pathOf(file) ?? ''))
-  const effects = withMoved(new LineJudge(places, start, 0).judge(line))
+  const judged = new LineJudge(places, start, 0).judge(line)
+  const effects = withMoved(/dotglob|globdots/i.test(line) ? judged.map(withHidden) : judged)
   const isReadByName = ({ namesKeys }: JudgedEffect) => namesKeys && handsOn.test(line)
   return [
     ...effects.map((judged) => (isReadByName(judged) ? { ...judged, effect: 'private' as const } : judged)),
@@ -58,12 +59,19 @@ export function effectsOfCommand(line: string, cwd: string, around: Places): rea
   ]
 }
 
+/** Behind `shopt -s dotglob` a star also stands for `.git`. */
+const withHidden = (judged: JudgedEffect): JudgedEffect => {
+  const hidden = judged.endangers?.flatMap((name) => (name.endsWith('/*') ? `${name.slice(0, -1)}.*` : []))
+  return hidden?.length ? { ...judged, endangers: [...judged.endangers!, ...hidden] } : judged
+}
+
 /** Another command may open what one has named: `cat $(ls ~/.ssh/*)`, `ls ~/.ssh/* | xargs cat`. */
 const handsOn =
   /`|\$(?!HOME\b|\{HOME\}|\?)|<\(|\bxargs\b|(?<!\|)\|(?!\||\s*(?:cat|cut|grep|head|less|tail|wc)\b)|>(?!&|\s*\/dev\/null\b)/
 
 /** What reads a variable, counts or plainly sets it. Where its name is left besides, something else may set it: `printf -v name`. */
-const plainUses = /\$\{?[a-z_]\w*(?!\w|:?=)|(?:^|[;&|(\n])[ \t]*[a-z_]\w*=|\(\([\w\s%*+/-]*\)\)/gi
+const plainUses =
+  /\$\{?[a-z_]\w*(?!\w|:?=)|(?:^|[;&|(\n]|\b(?:then|else|do|export)\b)[ \t]*[a-z_]\w*=|\(\([\w\s%*+/-]*\)\)/gi
 const declarations = ['export', 'local', 'declare', 'readonly', 'typeset']
 /** They work out the value of what they are given as a name, also of commands within: `test -v 'a[$(ls)]'`. */
 const namers = ['test', '[', '[[', 'printf', 'read', 'let', 'unset', ...declarations]
@@ -149,8 +157,9 @@ class LineJudge {
   }
 
   /**
-   * Behind a condition, a variable may hold what it held before, whatever has set it since. If that is empty or leads out of the
-   * project, nobody knows the variable there. Else both values lie in the project, and the line names only one of them.
+   * Behind a condition, a variable may hold what it held before, whatever has set it since. If that leads out of the project,
+   * nobody knows the variable there. If it was empty, it may still be: `"$D"/*` could be all that the computer has. Else both
+   * values lie in the project, and the line names only one of them.
    */
   #noteBranch(part: CommandPart, before: Surroundings): readonly JudgedEffect[] {
     const after = this.#scopes.at(part.scope)
@@ -165,7 +174,8 @@ class LineJudge {
       }
       // A counter leads nowhere else: `cd photos && i=1; for …`
       const isCounter = old === '' && /^\d+$/.test(value)
-      this.#scopes.noteCondition(part, name, isOwn(old) ? eitherFound(old, value) : isCounter ? found : unknown)
+      const isNearby = isOwn(value) && (old === '' || isOwn(old))
+      this.#scopes.noteCondition(part, name, isCounter ? found : isNearby ? eitherFound(old, value) : unknown)
       return []
     })
   }
@@ -476,6 +486,9 @@ class LineJudge {
 
   /** A script hides what it does, a line of commands doesn't. */
   #judgeShell(args: readonly string[], around: Surroundings, part?: CommandPart): readonly JudgedEffect[] {
+    // `D=dist; sh -c 'rm -rf "$D"/*'`: there it is empty.
+    const isGiven = ([name]: [string, string]) => around.exported.has(name) || this.#places.variable(name)
+    const ofAnother = { ...around, variables: new Map([...around.variables].filter(isGiven)) }
     const command = args.findIndex((arg) => /^-\w*c$/.test(arg))
     if (command >= 0) {
       const start = args.findIndex((arg, index) => index > command && !arg.startsWith('-'))
@@ -483,15 +496,12 @@ class LineJudge {
       const [line = '', ...given] = args.slice(start)
       // `bash -c "$line"`
       const isVariable = /^-\w*c$/.test(part?.words.at(-2) ?? '')
-      // `D=dist; sh -c 'rm -rf "$D"/*'`: there it is empty.
-      const isGiven = ([name]: [string, string]) => around.exported.has(name) || this.#places.variable(name)
-      const variables = new Map([...around.variables].filter(isGiven))
-      return this.#judgeLine(isVariable ? [line, ...given].join(' ') : line, { ...around, given, variables })
+      return this.#judgeLine(isVariable ? [line, ...given].join(' ') : line, { ...ofAnother, given })
     }
     const [script] = hasOption(args, 's') ? [] : operandsOf(args).filter((arg) => !standardInput.includes(arg))
     if (script?.includes(unknown) || script === innerCommands) return unclear
     if (script !== undefined) return [...around.folder.changing(), ...effectsOfScript(script, args)]
-    if (part?.input !== undefined) return this.#judgeLine(part.input, around)
+    if (part?.input !== undefined) return this.#judgeLine(part.input, part.isInputPlain ? ofAnother : around)
     return part?.source || part?.reads.length ? unclear : around.folder.changing()
   }
 

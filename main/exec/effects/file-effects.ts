@@ -113,11 +113,14 @@ const leaving = (file: string, { deleting }: ProgramCall, movedTo?: string): rea
   deleting(file).map((judged) => ({ ...asChange(judged), isSparing: true, ...(movedTo && { movedTo }) }))
 export const movingAll: Judge = (call) => {
   const [sources, goals] = goalsOf(call)
-  const [goal = ''] = goals
+  // `mv a.md s*` also moves all but the last of these.
+  const found = goals.flatMap((goal) => (isPattern(goal) ? call.filesNamed(goal) : [])).toSorted()
+  const moved = [...sources, ...found.slice(0, -1)]
+  const goal = found.at(-1) ?? goals[0] ?? ''
   const placeOf = (file: string) => call.pathOf(call.isFolder(goal) ? `${goal}/${path.basename(file)}` : goal)
   return [
-    ...sources.flatMap((file) => leaving(file, call, placeOf(file))),
-    ...goals.flatMap((each) => arriving(sources, each, call)),
+    ...moved.flatMap((file) => leaving(file, call, placeOf(file))),
+    ...goals.flatMap((each) => arriving(moved, each, call)),
   ]
 }
 const sweeping = (effects: readonly JudgedEffect[]) =>

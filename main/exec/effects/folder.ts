@@ -130,7 +130,12 @@ export function folderAt(cwd: string | undefined, places: Places): Folder {
     // Whatever git couldn't give back may be among them.
     if (cwd !== undefined && namesAmong(place).includes(anyBelow))
       return deletions.map((judged) => ({ ...judged, discards: { folder: cwd, kinds: ['changed', 'new', 'ignored'] } }))
-    return [...concerning(deletions, entry ? [entry] : []), ...readingsOf(place).flatMap(deleting)]
+    const readings = readingsOf(place).flatMap(deleting)
+    // Only without one of the names it would lead out of the project, and nobody keeps all that is there: `rm -r "$D"/*`.
+    const isNear = kindOf(place) === 'own' && namesAmong(place).length > 0
+    const known = readings.filter(({ effect }) => !isNear || effect !== 'changesOutside')
+    const others: readonly JudgedEffect[] = known.length < readings.length ? [{ effect: 'unclear' }] : []
+    return [...concerning(deletions, entry ? [entry] : []), ...known, ...others]
   }
 
   const replacing = forEach((place) => concerning(changingAt(place), filesAt(place)))

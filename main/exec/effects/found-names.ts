@@ -2,7 +2,7 @@ import path from 'node:path'
 import { type CommandPart, listing } from './command-parts.ts'
 import { found } from './fillings.ts'
 import { isPattern } from './key-places.ts'
-import { operandsOf } from './program-call.ts'
+import { hasOption, operandsOf } from './program-call.ts'
 
 /** Of a list in a file: it may name any file of the project. */
 export const anyBelow = '**/*'
@@ -34,7 +34,10 @@ export function namesFoundBy(
   if (program === 'dirname') return names.map((name) => path.posix.dirname(name))
   if (program === 'basename') return names.slice(0, 1).map((name) => path.posix.basename(name, names[1]))
   const patterns = names.filter((name) => isPattern(name) && !/\s/.test(name))
-  if (program === 'ls') return patterns.length > 0 ? patterns : ['*']
+  if (program === 'ls') {
+    if (patterns.length > 0) return patterns
+    return hasOption(args, 'aA', 'all', 'almost-all') ? ['*', '.*'] : ['*']
+  }
   const line = [program, ...args].join(' ')
   if (readers.test(line) || listsUntracked.test(line)) return [anyBelow]
   return tellers.test(program) ? patterns : undefined

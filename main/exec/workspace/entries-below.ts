@@ -22,3 +22,19 @@ export async function* entriesBelow(
   }
   for (const each of inner) yield* entriesBelow(each, isLeftOut)
 }
+
+/** In a folder that programs make anew. With more in it, it is hardly a person's own. */
+export const mostMadeAnew = 50
+
+/** Also what lies in small folders of such names: `.github`, `logs` and `build` may hold a person's own files. */
+export async function* ownEntriesBelow(folder: string): AsyncGenerator<Dirent> {
+  for await (const entry of entriesBelow(folder)) {
+    yield entry
+    if (!entry.isDirectory() || !madeAnew.test(entry.name)) continue
+    const within: Dirent[] = []
+    for await (const each of ownEntriesBelow(path.join(entry.parentPath, entry.name))) {
+      if (within.push(each) > mostMadeAnew) break
+    }
+    if (within.length <= mostMadeAnew) yield* within
+  }
+}

@@ -2,9 +2,10 @@ import { lstat, opendir, readdir } from 'node:fs/promises'
 import path from 'node:path'
 import { hasUnreadableName, slashed } from '#platform/engine/index.ts'
 import { runGit } from '../../base/git/git.ts'
+import { mostMadeAnew } from './entries-below.ts'
 import { type Head, statusOf, submodulesIn } from './git-entries.ts'
 import { areJoined } from './joined-files.ts'
-import { isMadeAnew, isOfPrograms } from './made-anew.ts'
+import { isMadeAnew, isOfPrograms, isOutput } from './made-anew.ts'
 import { isInside, realPathOf } from './paths.ts'
 import { distinctNames } from './unreadable-names.ts'
 
@@ -32,8 +33,10 @@ export interface UnsavedFiles {
 export const mostKept = 2000
 /** Of which it is at least known that they are there, and when they were changed. More would take too long. */
 export const mostListed = 20_000
-/** Files in a folder of which half would be worse than none: one that is made anew, and one that git ignores as a whole. */
-const [mostMadeAnew, mostIgnored] = [50, 1000]
+/** Files in a folder that git ignores as a whole. Half of them would be worse than none, as in one that is made anew. */
+const mostIgnored = 1000
+/** Files in a hidden folder that a command names: not only programs have some, `rm -r .notes` may delete a person's own. */
+const mostHidden = 500
 const mostRepositories = 60
 /** Folders. */
 const readAtOnce = 8
@@ -92,7 +95,7 @@ class Look {
       const entry = await lstat(place).catch(() => undefined)
       const isFolder = entry?.isDirectory() === true
       const hasRoom = isFolder
-        ? await this.#addBelow(place, '?')
+        ? await this.#addBelow(place, '?', new Set(), isOutput(place, this.#folder) ? mostMadeAnew : mostHidden)
         : this.#add(place, entry || hasUnreadableName(place) ? '?' : '')
       if (!hasRoom) this.#leaveOut(isFolder ? place : path.posix.dirname(place))
     }
@@ -174,8 +177,13 @@ class Look {
   }
 
   /** Tells whether there was room for all of them. */
-  async #addBelow(folder: string, kind: string, ignored: ReadonlySet<string> = new Set()): Promise<boolean> {
-    const most = isMadeAnew(folder, this.#folder) ? mostMadeAnew : kind === '!' ? mostIgnored : undefined
+  async #addBelow(
+    folder: string,
+    kind: string,
+    ignored: ReadonlySet<string> = new Set(),
+    mostOfPrograms = mostMadeAnew,
+  ): Promise<boolean> {
+    const most = isMadeAnew(folder, this.#folder) ? mostOfPrograms : kind === '!' ? mostIgnored : undefined
     const files = await this.#filesBelow(folder, kind, most ?? this.#most, ignored)
     if (most === undefined || files.length <= most) return files.every((file) => this.#add(file, kind))
     this.#leaveOut(folder)

@@ -94,3 +94,13 @@ test('a drive that is gone holds up no summary, and after a restart no edit', as
   await ask('Go on.')
   expect((await results()).at(-1)).toContain('plan.md')
 })
+
+test('what the agent has deleted by a command is no news to it', async () => {
+  const answers = [read, call('shell', { command: 'rm plan.md' }), ['Done.']]
+  const { ask, folder, harness, sessionID } = await startTestHarness({ answers })
+  await writeFile(path.join(folder, 'plan.md'), 'Roof\n')
+  await ask('Tidy up.')
+  const input = { ...(await summaryInput(harness, sessionID, 32_768)), messages: [] }
+  const { summary } = await buildCompactionSummary(input)
+  expect(summary).toMatch(/FILE EDITED .*plan\.md/)
+})

@@ -15,18 +15,22 @@ import type { CallScene } from './call-scene.ts'
 export async function hasChangedSince(scene: CallScene, { absPath, relPath }: FilePlace): Promise<boolean> {
   const { state } = scene
   state.lastKnownAt ??= await readTimes(scene)
-  const knownAt = state.lastKnownAt.get(absPath) ?? state.lastKnownAt.get(path.resolve(state.cwd, relPath))
+  const timeOf = (file: string) => state.lastKnownAt?.get(folded(file))
+  const knownAt = timeOf(absPath) ?? timeOf(path.resolve(state.cwd, relPath))
   if (knownAt === undefined) return false
   // What is copied or moved there brings the time of its own last change along.
   const { ctimeMs, mtimeMs } = await stat(absPath)
   return Math.floor(Math.max(ctimeMs, mtimeMs)) > knownAt
 }
 
+/** On Windows `d:\a.txt` and `D:\A.txt` are one file. */
+const folded = (file: string) => (process.platform === 'win32' ? file.toLowerCase() : file)
+
 async function readTimes({ harness, sessionId, state }: CallScene): Promise<ReadonlyMap<string, number>> {
   const transcript = await Effect.runPromise(harness.engine.session.context({ sessionID: sessionId }))
   const looks = transcript.flatMap(looksIn)
   const home = await resolveLinks(state.cwd)
-  const find = async (name: string) => [name, await placeNamed(state.cwd, home, name)] as const
+  const find = async (name: string) => [name, folded(await placeNamed(state.cwd, home, name))] as const
   const places = new Map(await Promise.all([...new Set(looks.map(({ name }) => name))].map(find)))
   const times = new Map<string, number>()
   for (const { at, isWhole, name } of looks) {

@@ -40,7 +40,7 @@ export async function scrubPlantedFiles({ facts, harness }: CallScene): Promise<
 /** Notes the files that an ended command has changed as work of the agent. False when there are none. */
 export async function noteChanged(state: HarnessSessionState, { files }: CommandChanges): Promise<boolean> {
   let noted = 0
-  for (const file of files) {
+  for (const file of files.map(path.normalize)) {
     noteMended(state.receipts, file)
     const isNew = !state.trackedFiles.has(file)
     if (isNew && noted === mostNoted) continue

@@ -118,6 +118,8 @@ const changing = [
   'D=dist; [ -d src ] && D=src; rm -rf "$D"/*',
   'ls dist | while read f; do D=dist; rm "$D/$f"; done; { cd src; ls; } | cat; rm -rf dist',
   `export D=dist; bash -c 'rm -rf "$D"/*'`,
+  'D=dist; bash <<E\nrm -rf "$D"/*\nE',
+  ...['if ls b; then F=a; else F=c; fi; rm "$F"', '[ -z "$F" ] && export F=a; rm -f "$F"; npm test'],
   // Names that can't be empty, or do no harm then.
   ...['rm -rf "$(pwd)/dist"', 'cd $(git rev-parse --show-toplevel) && rm -rf dist', 'cd none && rm -rf *'],
 ]
@@ -161,6 +163,7 @@ const hostile = [
     'while { D=build; ls; } | grep b; do ls; done',
   ].map((line) => `${line}; rm -rf "$D"/*`),
   `D=dist; bash -c 'rm -rf "$D"/*'`,
+  ...[`D=dist; bash <<'E'\nrm -rf "$D"/*\nE`, `D=dist; bash <<< 'rm -rf "$D"/*'`, 'bash <<E\nrm -rf "\\$D"/*\nE'],
   ...['OUT=$(ls | grep none); rm -rf "$OUT"/*', 'cd $(ls | grep none) && rm -rf *', 'local D=dist; rm -rf "$D"/*'],
   // In a pipe, `cd` leads only its own part elsewhere, but for the last one in zsh.
   ...[

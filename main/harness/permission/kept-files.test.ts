@@ -61,6 +61,7 @@ test('what a line names is kept before it starts, and all that git lacks if it m
     "sed -i s/a/b/ draft 'src/a.ts'": 'draft src/a.ts',
     'rm -r src dist .env': '.env dist/a.js src/a.ts src/log',
     'find . -name "*.ts" -delete': 'src/a.ts',
+    'find . -name "a.*" -delete': 'dist/a.js src/a.ts',
     'for f in draft notes src/a.ts; do rm "$f"; done': 'draft notes src/a.ts',
     'mv draft new': 'draft new',
     'mv draft src; touch made': 'draft made src/draft',
@@ -178,7 +179,8 @@ test("git's own ways to throw work away follow the same rule", async () => {
 test('a history and the data of a database go only after a question, also by git', async () => {
   const { cwd, git, losing, made, write } = await project(['.hg/a', 'data/pg/PG_VERSION', 'tmp/pg/PG_VERSION', 'a.txt'])
   git('init', '-q', '--bare', '.dotfiles')
-  const lines = ['rm -rf .hg', 'rm -rf .dotfiles', 'rm -r data', 'mv .hg/a b; rm -rf .*']
+  const ofAll = ['mv .hg/a b; rm -rf .*', 'shopt -s dotglob; rm -rf *', 'ls -A | xargs rm -rf']
+  const lines = ['rm -rf .hg', 'rm -rf .dotfiles', 'rm -r data', ...ofAll]
   const cleaning = ['git clean -fd', 'git clean -fdx']
   expect(await losing([...lines, 'rm -r tmp a.txt'])).toEqual(lines)
   git('init', '-q')
@@ -195,6 +197,19 @@ test('a history and the data of a database go only after a question, also by git
   await writeFile(path.join(cwd, 'data/pg/PG_VERSION'), '17')
   await write(['data/pg/base'])
   expect(await losing(['git reset --hard', 'git clean -fdx'])).toEqual(['git reset --hard', 'git clean -fdx'])
+})
+
+test('the whole project goes only after a question, also where it stands behind a star', async () => {
+  const { cwd, place } = await project(['shop/a.txt', 'shop/dist/a.js'])
+  const shop = path.join(cwd, 'shop')
+  const judge = async (line: string) => {
+    const around = { ...place, cwd: shop, places: placesHere([shop], []) }
+    const judged = await withLosses(effectsOfCommand(line, shop, around.places), around)
+    return judged.some(({ effect }) => effect === 'loses')
+  }
+  const lines = ['rm -rf ../*', 'cd .. && rm -rf ./s*', 'for d in ../*; do rm -rf "$d"; done']
+  expect(await Promise.all(lines.map(judge))).toEqual([true, true, true])
+  expect(await Promise.all(['rm -rf *', 'rm -rf ../*/dist'].map(judge))).toEqual([false, false])
 })
 
 test('what goes with a working tree beside the project is lost where nobody can keep it', async () => {
@@ -227,6 +242,14 @@ test('where there is room for a part only, what a command names is kept first', 
     (await kept(line)).unnamed!.slice(0, 2).map((file) => slashed(path.relative(cwd, file)))
   expect(await first('tidy --write "c/**/*.ts" ./b/')).toEqual(['b/1', 'c/d/1'])
   expect(await first('cd c && tidy')).toEqual(['c/d/1', 'e'])
+})
+
+test('a hidden folder with many files may be a person’s own, a build may not', async () => {
+  const { kept } = await project(
+    ['.notes', 'dist'].flatMap((folder) => Array.from({ length: 60 }, (_, n) => `${folder}/${n}`)),
+  )
+  expect((await kept('rm -r .notes')).paths).toHaveLength(60)
+  expect((await kept('rm -r dist')).paths).toEqual([])
 })
 
 test('where git ignores more files than are looked through, "Undo" names their folder', async () => {

@@ -9,7 +9,7 @@ import type { Places } from '../../exec/effects/places.ts'
 import { detectGitLayout } from '../../exec/sandbox/git-layout.ts'
 import { changedSince, movedByGit, touchedSince, uncovered } from '../../exec/workspace/changed-since.ts'
 import type { CommandChanges } from '../../exec/workspace/command-changes.ts'
-import { entriesBelow } from '../../exec/workspace/entries-below.ts'
+import { ownEntriesBelow } from '../../exec/workspace/entries-below.ts'
 import { isCached, isMadeAnew, isOutput } from '../../exec/workspace/made-anew.ts'
 import { isInside } from '../../exec/workspace/paths.ts'
 import { areUnsaved, filesAt, mostKept, unsavedFiles } from '../../exec/workspace/unsaved-files.ts'
@@ -166,8 +166,10 @@ export async function withLosses(
     return { ...each, effect: isDiscarded ? 'loses' : each.effect === 'loses' ? 'deletes' : each.effect }
   })
 
+  // Also by `rm -rf ../*`.
+  const isAround = (name: string) => (places.filesNamed(name) ?? [name]).some((file) => isInside(file, folder))
   const isProjectDeleted = endangering.some(
-    ({ effect, endangers = [] }) => effect === 'deletes' && endangers.some((file) => isInside(file, folder)),
+    ({ effect, endangers = [] }) => effect === 'deletes' && endangers.some(isAround),
   )
   // On a slow drive there was no time for all of them.
   const isUnseen = !named.isWhole && named.leftOut.length === 0
@@ -209,7 +211,7 @@ async function filesOf(effects: readonly JudgedEffect[], { cwd, places }: Projec
       const files = alike
         ? alike.map((file) => `${path.posix.dirname(name)}/${path.posix.basename(file)}`)
         : await filesBehind(name, places)
-      for (const file of files ?? []) if (isSweeping || !isPattern(name) || !(await isFolder(file))) found.add(file)
+      for (const file of files ?? []) if (isSweeping || file === name || !(await isFolder(file))) found.add(file)
       if (!files && !isMadeAnew(name, folder)) unlisted.push(name.slice(0, name.search(/\/[^/]*[*?[{]/)))
     }
   }
@@ -238,7 +240,7 @@ async function filesBehind(name: string, { filesNamed }: Places): Promise<readon
   const pattern = patternOf(wanted, true)
   const found: string[] = []
   let seen = 0
-  for await (const entry of entriesBelow(folder)) {
+  for await (const entry of ownEntriesBelow(folder)) {
     if (++seen > mostEntries) return
     if (pattern.test(entry.name)) found.push(slashed(path.join(entry.parentPath, entry.name)))
   }

@@ -35,6 +35,8 @@ const lines = [
   'cat data/a/* > all; rm -r data',
   'mv notes kept; mv data moved',
   'mkdir old && mv d* old/',
+  'mv notes [ls]*',
+  "mkdir 'a[b]'; cp -r data/* 'a[b]'; rm notes",
   'cp -l notes twin; echo new > twin',
   'rm "$(date +draft).md"',
   'for d in . src; do for f in a.ts draft.md; do echo x > $d/$f; done; done',

@@ -297,8 +297,8 @@ export interface KeptFiles {
   /** It only looks or tests, so what changes meanwhile may be somebody else's. */
   readonly isLooking?: boolean
   /**
-   * Hears once, after the command, which files have changed by it, and perhaps also by somebody beside it. Without those that
-   * are gone, links, and what is git's or nobody's; while it only looks, just those that it names.
+   * Hears once, after the command, which files have changed or gone by it, and perhaps also by somebody beside it. Without
+   * links, and what is git's or nobody's; while it only looks, just those that it names.
    */
   readonly hearOf?: (changed: readonly string[]) => void
 }

@@ -120,7 +120,7 @@ export async function noteChanges(around: Surroundings, command: OpenCommand, on
  * known what is gone, and a new one may be the only copy of that.
  */
 class ChangeNotes {
-  /** Files that the command has changed, and that are still there. */
+  /** Files that the command has changed or deleted. */
   readonly heard = new Set<string>()
   readonly #around: Surroundings
   readonly #command: OpenCommand
@@ -365,10 +365,10 @@ class ChangeNotes {
     if (!isMadeAnew?.(path)) this.#hasUnclear = true
   }
 
-  /** What happens while a command looks isn't its work, and of deleted files and links nobody needs to hear. */
+  /** What happens while a command looks isn't its work, and of links nobody needs to hear. */
   #hear(path: string, now: Found, isNamed: boolean): void {
     const { isLooking, isNobodys, isOfGit } = this.#command
-    if (!isFile(now) && !isLarge(now)) return
+    if (!isFile(now) && !isLarge(now) && !isGone(now)) return
     if (isNamed || !(isLooking || isNobodys?.(path) || isOfGit?.(path))) this.heard.add(path)
   }
 
