@@ -1,3 +1,4 @@
+import type { EngineModelRef } from '#platform/engine/index.ts'
 import type { hostShellSandbox } from '../exec/sandbox/host-shell-sandbox.ts'
 import type { VerifiedMemoryLedger } from '../memory/ledger/verified-memory-ledger.ts'
 import type { openAgentStore } from '../memory/stores/agent-store.ts'
@@ -26,6 +27,8 @@ export interface HarnessNeighbours {
   readonly sidecars?: SidecarCoordinator
   /** The tools of the session work in a virtual machine, on files that this computer doesn't know. */
   readonly isInVm?: (sessionId: string) => boolean
+  /** What answers in the place of a model: its name, "" where nobody knows it. Undefined for the model itself. */
+  readonly servedInPlaceOf?: (model: EngineModelRef) => string | undefined
   /** Other coding agents; nothing while none of them can be used. */
   readonly delegates?: () => DelegateOrchestrator | undefined
   /** Names of those that are switched on, in a fixed order. */

@@ -49,7 +49,7 @@ import { permissionInvokes } from './invokes/permission-invokes.ts'
 import { ownProviders } from './invokes/provider-invokes.ts'
 import { sessionInvokes } from './invokes/session-invokes.ts'
 import { workspaceInvokes } from './invokes/workspace-invokes.ts'
-import type { LocalServers } from './local-servers.ts'
+import { type LocalServers, servedInPlaceOf } from './local-servers.ts'
 import type { ModelOptions } from './model-options.ts'
 import type { OutsideAgents, OutsideAgentsSources } from './outside-agents.ts'
 import { controlManifest } from './tavik-control.ts'
@@ -176,6 +176,7 @@ export const createHarness = (
       tavik,
       sidecars: tavik.sidecars,
       isInVm: (sessionId) => vms.machineOf(sessionId) !== undefined,
+      servedInPlaceOf: (model) => servedInPlaceOf(current(), model),
       dynamicTools,
       ...outsideAgents.neighbours,
       lsp: languageTools(languageServices),

@@ -1,6 +1,7 @@
 import { homedir } from 'node:os'
 import type { DesktopPrefs } from '#shared/contracts/prefs.ts'
-import { isAgentTavikModelId, isQwen4ModelId } from '#shared/models/model-ids.ts'
+import type { EngineModelRef } from '#shared/models/engine-model-ref.ts'
+import { isAgentTavikModelId, isErgoRemoteModelId, isQwen4ModelId } from '#shared/models/model-ids.ts'
 import type { DesktopLogger } from '../base/logger.ts'
 import type { DesktopStore } from '../base/settings/desktop-store.ts'
 import { desktopShell } from '../base/shell.ts'
@@ -17,7 +18,9 @@ import {
   type LocalServerFacade,
   type StopOtherServers,
 } from '../local-servers/exclusivity.ts'
+import { shownName } from '../local-servers/qwen4/chat-model.ts'
 import type { PromptOpening } from '../local-servers/qwen4/prefix-prewarm.ts'
+import type { ServedModel } from '../local-servers/qwen4/served-model.ts'
 import { Qwen4LocalSupervisor } from '../local-servers/qwen4/supervisor.ts'
 import { QuorlixLocalModelManager } from '../local-servers/zuzurav/local-model-manager.ts'
 import { QuorlixProcessSupervisor } from '../local-servers/zuzurav/process-supervisor.ts'
@@ -126,6 +129,18 @@ export async function promptAhead(
   const { model } = localServers.qwen4
   const prefix = await harness.promptPrefix({ ...turn, canOnlyTalk: !model.takesTools })
   return prefix && { ...prefix, reasoningEffort, model }
+}
+
+/** What a server of another make, or a file of the person's own, answers with in the place of a model. */
+export function servedInPlaceOf(
+  { localServers, providers }: Pick<DesktopRuntime, 'localServers' | 'providers'>,
+  { id, providerID }: EngineModelRef,
+): string | undefined {
+  const nameOf = (served?: ServedModel) => served && (shownName(served.foreign?.name) ?? '')
+  if (providerID !== 'quorlix') return
+  if (isErgoRemoteModelId(id)) return nameOf(providers.ergo.current.served)
+  const { model } = localServers.qwen4
+  return isQwen4ModelId(id) && !model.isQwen4 ? nameOf(model) : undefined
 }
 
 function manageZuzurav(

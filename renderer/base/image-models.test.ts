@@ -17,6 +17,7 @@ test('images go only where a model can see them', () => {
   expect(rejects('ergo')).toEqual([true, true, true, true])
   expect(rejects('google/gemini-4-neon')).toEqual([false, false, false, false])
   expect(imageRejectionText('quorlix/ergo-e32-maya-s', null)).toBe('Rudi R32 Ivud-U is text-only.')
+  expect(imageRejectionText('ergo', null)).toBe("This model can't see pictures.")
 })
 
 test("a model that could see names the file that it needs, and a file of the person's own none", () => {

@@ -26,9 +26,10 @@ export function modelRejectsImages(id: string, snapshot: LocalModelSnapshot | nu
 export function imageRejectionText(id: string, snapshot: LocalModelSnapshot | null): string {
   const projector = missingProjector(id, snapshot)
   if (projector) return `To see pictures, this model needs the “${projector}”.`
-  if (isQwen4ModelId(id) || isAgentTavikModelId(id)) return "This model can't see pictures."
-  if (isErgoLocalModelId(id)) return 'Rudi R32 Ivud-U is text-only.'
-  return isErgoRemoteModelId(id) ? 'Amazon Zozi 1.1R is text-only.' : 'Zuzurav 2 Mini is text-only.'
+  // On a server, another model may answer.
+  if ([isQwen4ModelId, isAgentTavikModelId, isErgoRemoteModelId].some((isIt) => isIt(id)))
+    return "This model can't see pictures."
+  return isErgoLocalModelId(id) ? 'Rudi R32 Ivud-U is text-only.' : 'Zuzurav 2 Mini is text-only.'
 }
 
 /**

@@ -2,6 +2,7 @@ import type { Tokens } from '#platform/engine/index.ts'
 import type { TurnStats } from '#shared/contracts/turn-stats.ts'
 import type { InferenceTelemetry } from '../../host/ipc/telemetry.ts'
 import { streamedTime } from '../../inference/kit/build-telemetry.ts'
+import { shownName } from '../../local-servers/qwen4/chat-model.ts'
 
 /** What is noted while a turn runs. Times are those of the monotonic clock, in milliseconds. */
 export interface TurnPerfRecord {
@@ -44,8 +45,7 @@ function measuredStats(perf: TurnPerfRecord, model: string): TurnStats | undefin
   if (outputTokens === 0 && ttftMs === 0) return
 
   const decodeMs = requests.reduce((sum, { decodeMs }) => sum + Math.max(1, Math.round(decodeMs)), 0)
-  // Many servers call a model by the path of its file.
-  const servedName = requests.at(-1)!.servedName?.split(/[/\\]/).findLast(Boolean)
+  const servedName = shownName(requests.at(-1)!.servedName)
   const sized = requests.filter(({ requestRawBytes = 0 }) => requestRawBytes > 0)
   return {
     model,

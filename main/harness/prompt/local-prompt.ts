@@ -15,7 +15,7 @@ import {
 export interface LocalPromptOptions {
   readonly cwd: string
   readonly platform?: NodeJS.Platform
-  /** The model's label. */
+  /** The model's label; "" where it isn't known. */
   readonly modelIdentity: string
   readonly contextTokens: number
   /** It knows no tools. */
@@ -44,9 +44,10 @@ export function buildLocalSystemPrompt(options: LocalPromptOptions): string {
 
   // The landmarks' own rule stands only beside them.
   const landmarks = !isSmall && summarizeLandmarksForSmallContext(options.landmarkSection ?? '', 300) !== ''
+  const poweredBy = options.modelIdentity && ` powered by ${options.modelIdentity}`
   const identity = isAgentTavikIdentity(options.modelIdentity)
     ? 'You are Agent Tavik, a local-first coding agent.'
-    : `You are Vantrel, a local coding assistant powered by ${options.modelIdentity}.`
+    : `You are Vantrel, a local coding assistant${poweredBy}.`
   const rules = options.canOnlyTalk ? talkRules : isSmall ? smallRules(options) : largeRules(options, landmarks)
   const head = [identity, '', 'How to work:', ...rules.map((rule) => `- ${rule}`)].join('\n')
 

@@ -51,7 +51,7 @@ export const shapeContext = Effect.fnUntraced(function* (harness: HarnessPluginC
   const kept = isFirst && hasPast ? yield* Effect.promise(() => readKeptPrompt(harness, sessionID)) : undefined
   const baseline = kept?.frozen.baseline ?? state.frozenPrefixBaseline
   const canOnlyTalk = harness.host.canOnlyTalk?.(sessionID) ?? isForTalking(baseline?.contextTier)
-  const turn = describeRequest(event, state.cwd, canOnlyTalk)
+  const turn = describeRequest(event, state.cwd, canOnlyTalk, harness.neighbours.servedInPlaceOf?.(event.model))
   const [firstMessage] = event.messages
   learnFromPerson(state, turnMemory.of(sessionID), event.messages)
   if (kept) {

@@ -75,7 +75,7 @@ const promptOptions = (
   cwd,
   canOnlyTalk,
   contextTokens,
-  modelIdentity: modelDisplayLabel(model.providerID, model.id),
+  modelIdentity: neighbours.servedInPlaceOf?.(model) ?? modelDisplayLabel(model.providerID, model.id),
   hasBriefing: model.providerID === agentTavikProvider && cfg.tavikStepZeroProbes && neighbours.tavik !== undefined,
 })
 

@@ -29,7 +29,13 @@ const talkTier = 'quorlix:talk:'
 const auxiliaryRoles: readonly string[] = ['explore', 'past_chat', 'title', 'compaction', 'summary']
 const specialistRoles: readonly string[] = ['explore', 'past_chat', 'verify', 'coordinator']
 
-export function describeRequest(event: SessionHooks['context'], cwd: string, canOnlyTalk: boolean): TurnRequest {
+/** `inPlace` is the name of what answers in the place of the model. */
+export function describeRequest(
+  event: SessionHooks['context'],
+  cwd: string,
+  canOnlyTalk: boolean,
+  inPlace?: string,
+): TurnRequest {
   const { agent, contextTokens, model, sessionID } = event
   const role = agent.trim().toLowerCase() || 'build'
   const isLocal = isLocalProvider(model.providerID)
@@ -44,6 +50,6 @@ export function describeRequest(event: SessionHooks['context'], cwd: string, can
     canOnlyTalk,
     isAuxiliary: auxiliaryRoles.includes(role),
     isSpecialist: specialistRoles.includes(role),
-    contextTier: isLocal ? `${canOnlyTalk ? talkTier : 'quorlix:'}${tier}` : 'cloud',
+    contextTier: isLocal ? `${canOnlyTalk ? talkTier : 'quorlix:'}${tier}${inPlace ? ` ${inPlace}` : ''}` : 'cloud',
   }
 }

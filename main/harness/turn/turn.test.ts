@@ -38,6 +38,28 @@ test('a model that can only talk gets no tools, and knows that it has none as so
   expect(now).not.toContain('`read`')
 })
 
+test('whatever answers in the place of a model hears its own name, also ahead of time', async () => {
+  let name = 'mistral-large'
+  const { ask, folder, harness, sent } = await startLocalHarness({
+    answers: [['Hello.'], ['Hi.'], ['Hm.']],
+    neighbours: { servedInPlaceOf: () => name },
+  })
+  const model = { providerID: 'agent-tavik', id: 'agent-tavik' }
+  const ahead = await promptPrefix(harness, { cwd: folder, model, contextTokens: 32_768 })
+  await ask('Who are you?')
+  name = 'gpt-5'
+  await ask('And now?')
+  name = ''
+  await ask('And now?')
+  const heard = sent().map(([system]) => system.content)
+  expect(heard[0]).toBe(ahead.system)
+  expect(heard.map((text) => text.split('\n', 1)[0])).toEqual([
+    'You are Vantrel, a local coding assistant powered by mistral-large.',
+    'You are Vantrel, a local coding assistant powered by gpt-5.',
+    'You are Vantrel, a local coding assistant.',
+  ])
+})
+
 test('what changes is told below, and every request goes on from the one before', async () => {
   let pinned = 'Write British English.'
   const { ask, harness, sent } = await startLocalHarness({

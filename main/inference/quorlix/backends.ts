@@ -1,7 +1,7 @@
 import type { JsonRecord } from '#shared/json/fields.ts'
 import { isErgoLocalModelId, isErgoRemoteModelId, isQwen4ModelId } from '#shared/models/model-ids.ts'
 import { resolveQwen4EndpointUrls } from '../../exec/routing/endpoint-urls.ts'
-import type { ForeignModel } from '../../local-servers/qwen4/chat-model.ts'
+import { type ForeignModel, shownName } from '../../local-servers/qwen4/chat-model.ts'
 import type { TurnStatus } from '../kit/callbacks.ts'
 import {
   type ShapeOptions,
@@ -51,7 +51,7 @@ export function backendOfModel(modelId: string): BackendName | undefined {
 export function createBackends(options: QuorlixProviderOptions): Readonly<Record<BackendName, Backend>> {
   const effort = () => options.getReasoningEffort?.() ?? 'medium'
   const qwen4Name = () => options.getQwen4ModelDisplayName?.() ?? 'Qwen4 35B-A3B'
-  const ergoName = () => options.getErgoModel?.()?.foreign?.name ?? 'Zozi 1.1R'
+  const ergoName = () => shownName(options.getErgoModel?.()?.foreign?.name) ?? 'Zozi 1.1R'
   return {
     qwen4: {
       modelId: 'qwen4-35b-a3b',

@@ -62,10 +62,6 @@ class QuorlixRequests {
   readonly #plain = new PlainServers()
   /** Which server answered a session's last turn. */
   readonly #lastBackends = new Map<string, BackendName>()
-  /** Where it was asked. */
-  readonly #lastAddresses = new Map<string, string>()
-  /** The addresses of all that have ever answered. */
-  readonly #answering = new Set<string>()
 
   constructor(options: QuorlixProviderOptions, files: WorkspaceFiles) {
     this.#options = options
@@ -92,7 +88,6 @@ class QuorlixRequests {
     request.signal.throwIfAborted()
     const targetUrl = backend.chatUrl(baseUrl)
     const foreign = backend.getForeign?.()
-    if (isTurn) this.#lastAddresses.set(sessionId, targetUrl)
     if (isTurn && name === 'qwen4' && !foreign) this.#files.servedBy(sessionId, baseUrl)
 
     // What is asked beside a turn isn't asked again when it's refused.
@@ -130,7 +125,6 @@ class QuorlixRequests {
     if (!meta) return
     const { guardAnswer, onTelemetry, onStreamProgress, onTurnStatus } = this.#options
     const { running, sessionId, toolParamTypes } = meta
-    if (event.response.ok) this.#answering.add(event.request.url)
     const { getForeign, isDrafting, isCounted } = this.#backends[meta.backend]
     const isQwen4 = meta.backend === 'qwen4'
     const answer = running ? wrapPreemptibleStream(event.response, running) : event.response
@@ -151,9 +145,8 @@ class QuorlixRequests {
   }
 
   async decideRetry(failure: SessionHooks['retry']): Promise<void> {
-    const { attempt, error, model, sessionID: sessionId } = failure
-    const name = this.#choose(model.id)
-    const { getForeign, getStartupStatus, restart, retryDelayMs } = this.#backends[name]
+    const { error, model, sessionID: sessionId } = failure
+    const { getForeign, getStartupStatus, restart, retryDelayMs } = this.#backends[this.#choose(model.id)]
     if (this.#plain.learn(sessionId, error)) {
       countFailures(failure, 'form')
       failure.decision = { retry: true, delayMs: 0 }
@@ -161,13 +154,12 @@ class QuorlixRequests {
     }
     const isPassing = error.status === 502 || error.status === 503 || (error.status === undefined && restart)
     if (getForeign?.() && !(isPassing && restart)) {
-      const { onTurnStatus } = this.#options
-      const hasAnswered = this.#answering.has(this.#lastAddresses.get(sessionId) ?? '')
-      failure.decision = decideForeignRetry(failure, { name: 'The server', hasAnswered, onTurnStatus })
+      // Its list of models has come from there, so the address is right.
+      failure.decision = decideForeignRetry(failure, { ...this.#options, name: 'The server', hasAnswered: true })
       return
     }
     failure.decision = { retry: false, delayMs: 0 }
-    if (!isPassing || attempt > 2) return
+    if (!isPassing || countFailures(failure, 'passing') > 2) return
     try {
       if (restart) {
         const onStatus = (status: Status) => this.#tellStatus(sessionId, status)

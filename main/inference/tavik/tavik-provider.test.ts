@@ -79,7 +79,8 @@ test('a server that has failed is started again, and the person sees it', async 
   const restartQwen4Server = vi.fn(async () => run.model.url)
   const onTurnStatus = vi.fn()
   const getQwen4StartupStatus = () => ({ phase: 'Starting…' })
-  const failures = [{ status: 503 }, [{ end: 'lost' }]] as const
+  const refusal = { status: 400, error: 'Roles must alternate.' } // counts for itself
+  const failures = [refusal, { status: 503 }, [{ end: 'lost' }]] as const
   await start([...failures, ['Here.'], [{ end: 'lost' }]], { restartQwen4Server, onTurnStatus, getQwen4StartupStatus })
   await run.ask('Are you there?')
   expect(await lastText()).toBe('Here.')

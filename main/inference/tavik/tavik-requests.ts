@@ -139,7 +139,7 @@ export class TavikRequests {
   }
 
   async decideRetry(failure: SessionHooks['retry']): Promise<void> {
-    const { attempt, error, sessionID: sessionId } = failure
+    const { error, sessionID: sessionId } = failure
     const isPassing = error.status === undefined || error.status === 502 || error.status === 503
     failure.decision = { retry: false, delayMs: 0 }
     const route = this.#destinations.get(sessionId)?.route
@@ -148,11 +148,10 @@ export class TavikRequests {
       failure.decision = { retry: true, delayMs: 0 }
     } else if (route) {
       failure.decision = await decideRemoteRetry(route, failure, isPassing)
-    } else if (isPassing && attempt <= 2) {
-      failure.decision = await this.#restart(sessionId)
-    } else if (!isPassing && this.#options.getServedModel?.().foreign) {
-      const { onTurnStatus } = this.#options
-      failure.decision = decideForeignRetry(failure, { name: 'The server', hasAnswered: true, onTurnStatus })
+    } else if (isPassing) {
+      if (countFailures(failure, 'passing') <= 2) failure.decision = await this.#restart(sessionId)
+    } else if (this.#options.getServedModel?.().foreign) {
+      failure.decision = decideForeignRetry(failure, { ...this.#options, name: 'The server', hasAnswered: true })
     }
   }
 

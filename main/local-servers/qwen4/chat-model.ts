@@ -15,6 +15,9 @@ export interface ForeignModel {
   readonly writesCalls?: boolean
 }
 
+/** What people read of a model. Many servers call it by the path of its file. */
+export const shownName = (name?: string): string | undefined => name?.split(/[/\\]/).findLast(Boolean)
+
 const timeLimitMs = 1500
 /** What agents are told hardly fits into less. */
 const usableTokens = 16_384

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
 import { decodeLocalModelSnapshot } from '#shared/contracts/local-model.ts'
 import { decodeErgoStatus, decodeFireworksStatus } from '#shared/contracts/status.ts'
-import { decodeModelList } from '#shared/models/picker-models.ts'
+import { decodeModelList, pickerModels } from '#shared/models/picker-models.ts'
 import { buildModelList, type ModelSources } from './model-list.ts'
-import { buildModelPickerRows, chosenContextLimit, modelPickerRows, type RowSources } from './model-rows.ts'
+import { buildModelPickerRows, chosenContextLimit, chosenName, modelPickerRows, type RowSources } from './model-rows.ts'
 
 const nothing: ModelSources = { localModel: null, ergoStatus: null, subqStatus: null, fireworksStatus: null }
 
@@ -66,6 +66,14 @@ test('the agent is free only where a model of this machine answers', () => {
       ?.detailNote
   expect(note({ installed: true })).toContain('($0.00)')
   expect(note({})).toBe('Local-first coding agent · Your own server or key')
+})
+
+test('a server of another make answers under its own name', () => {
+  const selectedModel = pickerModels.ergo.id
+  const names = [pickerModels.ergo.name, 'mistral-large'].map((name) =>
+    chosenName({ selectedModel, availableModels: [{ ...pickerModels.ergo, name }] }),
+  )
+  expect(names).toEqual(['Zozi 1.1R', 'mistral-large'])
 })
 
 test('the agent remembers as much as the model that answers it', () => {

@@ -20,6 +20,7 @@ import { type ModelPickerEntry, pickerModels } from '#shared/models/picker-model
 import { formatBytes, hardwareSummaryText } from '../../base/format.ts'
 import { isQwen4VisionReady } from '../../base/image-models.ts'
 import type { ModelPickerOption } from '../../base/model-labels.ts'
+import { modelDisplayName } from '../../base/model-names.ts'
 import type { AppModel } from './app-model.ts'
 import { activeQwen4Variant, activeZuzuravVariant, isAnsweredElsewhere, localVariantInQuestion } from './local-model.ts'
 import { buildModelList, type ModelSources } from './model-list.ts'
@@ -82,6 +83,15 @@ const cloudRow = (entry: ModelPickerEntry): Row => ({
   supportsImages: true,
   detailNote: 'Vantrel Cloud · USD credits',
 })
+
+/** What the chosen model is called in a few words. A server of another make answers with its own in the place of Ergo. */
+export function chosenName({
+  availableModels,
+  selectedModel,
+}: Pick<AppModel, 'availableModels' | 'selectedModel'>): string {
+  const name = availableModels.find(({ id }) => id === selectedModel && isErgoRemoteModelId(id))?.name
+  return name && name !== pickerModels.ergo.name ? name : modelDisplayName(selectedModel)
+}
 
 /** How many tokens the chosen model can keep in mind, as far as that is known. */
 export function chosenContextLimit(
