@@ -24,6 +24,8 @@ export interface ExtractedPdf extends PdfDocument {
 }
 
 const notSupported = 'Encrypted PDF files are not supported.'
+/** So the library calls a file of which a part is missing. */
+const incomplete = 'Invalid PDF structure.'
 const mebibyte = 1024 * 1024
 const largestPdfMiB = 100
 const largestForLibrary = 48 * mebibyte
@@ -108,10 +110,15 @@ async function readDocument(
       ? ['poppler', 'fallback']
       : ['library', 'poppler', 'fallback']
   let reason = ''
+  let isIncomplete = false
   for (const engine of fitting) {
     try {
       const read = await engines[engine](pdf, wish, limits)
       const document = { ...read, pages: read.pages.map((page) => ({ ...page, text: withoutRadicals(page.text) })) }
+      // Scans have no text either, but the others can open them.
+      if (engine === 'fallback' && isIncomplete && !document.pages.some(({ text }) => text)) {
+        throw new Error('The file is damaged or incomplete.')
+      }
       return {
         ...document,
         engine,
@@ -123,6 +130,7 @@ async function readDocument(
     } catch (error) {
       limits.signal?.throwIfAborted()
       reason = messageOf(error)
+      isIncomplete ||= reason === incomplete
       if (/password|encrypted/i.test(reason)) {
         const locked = 'Encrypted PDF files require a password and cannot be extracted.'
         fail('encrypted', engine === 'library' ? locked : notSupported)

@@ -81,6 +81,7 @@ const lock = `/Filter /Standard /V 1 /R 2 /P -4 /O <${'00'.repeat(32)}> /U <${'0
 test.each([
   ['PDF buffer is empty.', 'invalid_pdf', Buffer.of()],
   ['Invalid PDF file: missing %PDF- header.', 'invalid_pdf', Buffer.from('<html>')],
+  ['PDF inspection failed: The file is damaged or incomplete.', 'extraction_failed', pdf([prices]).subarray(0, 99)],
   ['PDF exceeds 100 MiB limit.', 'oversized', Buffer.alloc(100 * 1024 * 1024 + 1)],
   ['Encrypted PDF files are not supported.', 'encrypted', pdf([prices], { trailer: `/Encrypt << ${lock} >>` })],
   [

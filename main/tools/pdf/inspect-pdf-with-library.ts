@@ -132,6 +132,6 @@ async function pageOf(file: PDFDocumentProxy, place: Heading['dest']): Promise<n
   }
 }
 
-/** The library wants a path, not an address, with a slash at its end. */
+/** The library wants a path, not an address, with a slash at its end, also on Windows. */
 const libraryFolder = (name: string) =>
-  path.join(path.dirname(fileURLToPath(import.meta.resolve('pdfjs-dist/package.json'))), name, '/')
+  `${path.join(path.dirname(fileURLToPath(import.meta.resolve('pdfjs-dist/package.json'))), name)}/`
