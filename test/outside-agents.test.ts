@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { type Driver, driver, type LaunchedApp } from '#platform/shell/testing.ts'
 import { type AcpPeerOptions, makeAcpPeer } from '#test/peers/acp-agent.ts'
 import { type Answer, type ChatModelPeer, startChatModelPeer } from '#test/peers/chat-model.ts'
@@ -144,8 +144,8 @@ for (const generation of [1, 2] as const) {
 
     await enter(byId('app-subagent-input'), 'And then?')
     await page.waitFor(pane, 'And then?')
-    const [session, ...others] = sessions().slice(before)
-    expect(others).toEqual([session, session])
+    const [session] = sessions().slice(before)
+    await vi.waitFor(() => expect(sessions().slice(before)).toEqual([session, session, session]))
   })
 
   test(`generation ${generation}: an agent that is stopped or dies can be talked to again`, async () => {
@@ -161,8 +161,8 @@ for (const generation of [1, 2] as const) {
     await page.waitFor(pane, 'Antigravity has ended unexpectedly (exit 3)\nOut of ideas.')
     await enter(byId('app-subagent-input'), 'Once more.')
     await page.waitFor(pane, 'Once more.')
-    const [stopped, died, again] = sessions().slice(before.length)
-    expect(again).toBe(died)
+    const [stopped, died] = sessions().slice(before.length)
+    await vi.waitFor(() => expect(sessions().slice(before.length)).toEqual([stopped, died, died]))
     expect(new Set([...before, stopped, died]).size).toBe(new Set(before).size + 2)
   })
 

@@ -189,10 +189,16 @@ class Runs implements DelegateRuns {
           this.#stop(run)
           return { ok: true }
         }),
-      sendMessage: (id, text) =>
-        known(id, (run) =>
-          text.trim() ? sendMessage(run, text.trim()) : { ok: false, error: 'Message is required.' },
-        ),
+      sendMessage: (id, given) =>
+        known(id, async (run) => {
+          const text = given.trim()
+          if (!text) return { ok: false, error: 'Message is required.' }
+          const isAtRest = !isRunning(run)
+          const outcome = await sendMessage(run, text)
+          // In the middle of an answer it would part that, and whoever has given the task would get only the rest.
+          if (outcome.ok && isAtRest) this.step(run, { kind: 'told', text })
+          return outcome
+        }),
       awaitIdle: async (id) => {
         const run = this.get(id)
         while (run && run.turns.size > 0) await run.lastTurn

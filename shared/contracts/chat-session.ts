@@ -54,6 +54,8 @@ export const ActivityItem = Schema.Struct({
   toolCount: maybeNumber,
   currentAction: maybeText,
   waitingPermission: maybeFlag,
+  /** As in the subagent's own record. */
+  resumesAtMs: maybeNumber,
 })
 export interface ActivityItem extends Schema.Schema.Type<typeof ActivityItem> {}
 
@@ -83,6 +85,7 @@ const readItem = recordReader<Omit<ActivityItem, 'id' | 'kind'>>({
   toolCount: numberOf,
   currentAction: textOf,
   waitingPermission: booleanOf,
+  resumesAtMs: numberOf,
 })
 
 /** The hooks that run on a push, shown with the approval of that push. */

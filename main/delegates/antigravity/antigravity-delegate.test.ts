@@ -170,7 +170,7 @@ test('keeps within the limits of its first task', async () => {
   await delegate.subagents.sendMessage(subagentId, 'edit notes.txt')
   await delegate.subagents.awaitIdle?.(subagentId)
   const { activity, errorText } = (await delegate.subagents.getDetail(subagentId))!
-  expect(activity).toMatchObject([{ output: 'ran ls' }, { output: 'denied' }, { exit: 1 }])
+  expect(activity).toMatchObject([{ output: 'ran ls' }, { output: 'denied' }, { text: 'edit notes.txt' }, { exit: 1 }])
   expect(errorText).toContain('This task may only read files.')
   expect(readFileSync(path.join(project, 'notes.txt'), 'utf8')).toBe('first\n')
   expect(kinds()).not.toContain('permission_asked')
@@ -247,6 +247,12 @@ test('what is said to it while it waits for its limit waits, too', async () => {
     for (const text of ['The tests, too.', 'And lint.']) {
       expect(await delegate.subagents.sendMessage(subagentId, text)).toEqual({ ok: true })
     }
+    // One sees that it was heard.
+    const { activity } = (await delegate.subagents.getDetail(subagentId))!
+    expect(activity.flatMap(({ agent, text }) => (agent === 'user' ? [text] : []))).toEqual([
+      'The tests, too.',
+      'And lint.',
+    ])
     // A task from elsewhere is refused, and ends no plan either.
     const refused = await delegate.runTask({ ...task, prompt: 'Hm.', sessionId: subagentId })
     expect(refused).toMatchObject({ errorCode: 'quota_exhausted' })

@@ -65,7 +65,7 @@ export function applySubagentStatusToActivity(
 }
 
 function updatedRow(row: ActivityItem, subagent: SubagentState, now: number): ActivityItem {
-  const { status, toolCount, currentAction, waitingPermission, startedAtMs } = subagent
+  const { status, toolCount, currentAction, waitingPermission, startedAtMs, resumesAtMs } = subagent
   const running = status === 'running'
   const endedAtMs = subagent.endedAtMs ?? (running ? now : 0)
   const durationMs = activityDurationMs(startedAtMs, endedAtMs) ?? row.durationMs
@@ -82,6 +82,7 @@ function updatedRow(row: ActivityItem, subagent: SubagentState, now: number): Ac
     waitingPermission,
     ...(startedAtMs > 0 && { startedAtMs }),
     ...(durationMs !== undefined && { durationMs }),
+    ...(resumesAtMs !== undefined && { resumesAtMs }),
   }
   return shownFields.every((field) => updated[field] === row[field]) ? row : updated
 }
@@ -94,6 +95,7 @@ const shownFields = [
   'currentAction',
   'waitingPermission',
   'durationMs',
+  'resumesAtMs',
 ] as const
 
 /** The same list when no entry changes. */

@@ -77,4 +77,9 @@ test('only the rows of subagents that changed are made anew', () => {
   expect(first[1]).toBe(messages[1])
   expect(applySubagentStatusToActivity(first, [subagent], 500)).toBe(first)
   expect(applySubagentStatusToActivity(first, [subagent], 600)).not.toBe(first)
+  const waiting = { ...subagent, status: 'failed', endedAtMs: 400, resumesAtMs: 9000 } as const
+  const planned = applySubagentStatusToActivity(first, [waiting], 500)
+  expect(planned[0]?.activity[0]).toMatchObject({ resumesAtMs: 9000 })
+  const [cancelled] = applySubagentStatusToActivity(planned, [{ ...waiting, resumesAtMs: 0 }], 500)
+  expect(cancelled?.activity[0]).toMatchObject({ resumesAtMs: 0 })
 })

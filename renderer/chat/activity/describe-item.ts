@@ -5,7 +5,7 @@ import { notRun } from '#shared/text/not-run.ts'
 import { collapse, cutTo } from '../../base/one-line.ts'
 import type { IconName } from '../../ui/icons/icon-paths.ts'
 import { readFileDiffs } from './file-diffs.ts'
-import { formatElapsedShort } from './labels.ts'
+import { formatElapsedShort, goesOnLabel, goesOnLater } from './labels.ts'
 import { capitalized, namesInShort } from './step-labels.ts'
 
 export type ActivityCategory =
@@ -248,14 +248,17 @@ const LONGEST_ACTION_TAG = 40
 const subagentWords = {
   waiting: { verb: 'Waiting for approval', statusTag: 'approval needed' },
   running: { verb: 'Running subagent', statusTag: '' },
+  resting: { verb: 'Subagent rests', statusTag: '' },
   failed: { verb: 'Subagent failed', statusTag: 'failed' },
   stopped: { verb: 'Stopped subagent', statusTag: 'stopped' },
   done: { verb: 'Ran a subagent', statusTag: '' },
 }
 
-function subagentState({ exit, interrupted, running, status = '', waitingPermission }: ActivityItem) {
+function subagentState(item: ActivityItem) {
+  const { exit, interrupted, running, status = '', waitingPermission } = item
   const told = status.trim().toLowerCase()
   if (running || told === 'running') return waitingPermission ? 'waiting' : 'running'
+  if (goesOnLater(item)) return 'resting'
   if (told === 'failed' || told === 'error' || exit) return 'failed'
   return interrupted || told === 'stopped' || told === 'cancelled' ? 'stopped' : 'done'
 }
@@ -274,6 +277,7 @@ function describeSubagent(item: ActivityItem): Described {
     icon: 'bot',
     ...subagentWords[state],
     ...(state === 'running' && { statusTag: cutTo(action, LONGEST_ACTION_TAG) }),
+    ...(state === 'resting' && { statusTag: goesOnLabel(item, (item.startedAtMs ?? 0) + (item.durationMs ?? 0)) }),
     target: isNamed ? collapse(description) : `${capitalized(agent.trim())} · ${collapse(description)}`,
     fullTarget: description,
     path,

@@ -1,17 +1,21 @@
 import type { BackgroundJobRecord, SubagentRecord } from '#shared/contracts/agent-work.ts'
+import type { ActivityItem } from '#shared/contracts/chat-session.ts'
 
 /** What lists say of subagents and background jobs: how they are, and for how long. */
 
 export function subagentStatusLabel(subagent: SubagentRecord): string {
-  const { endedAtMs, resumesAtMs = 0, status, waitingPermission } = subagent
+  const { endedAtMs, status, waitingPermission } = subagent
   if (waitingPermission) return 'Waiting for approval'
-  if (goesOnLater(subagent)) return `Goes on ${timeLabel(resumesAtMs, endedAtMs ?? resumesAtMs)}`
+  if (goesOnLater(subagent)) return goesOnLabel(subagent, endedAtMs)
   return { running: 'Running', completed: 'Done', failed: 'Failed', stopped: 'Stopped' }[status]
 }
 
 /** A limit has ended its work, and it begins again by itself. */
-export const goesOnLater = ({ resumesAtMs = 0, status }: SubagentRecord): boolean =>
+export const goesOnLater = ({ resumesAtMs = 0, status }: Pick<ActivityItem, 'resumesAtMs' | 'status'>): boolean =>
   status === 'failed' && resumesAtMs > 0
+
+export const goesOnLabel = ({ resumesAtMs = 0 }: Pick<ActivityItem, 'resumesAtMs'>, since: number | null): string =>
+  `Goes on ${timeLabel(resumesAtMs, since ?? resumesAtMs)}`
 
 export function jobStatusLabel({ status, exitCode, signal }: BackgroundJobRecord): string {
   switch (status) {

@@ -143,6 +143,16 @@ test.each<[string, ActivityItem, object]>([
     }),
     { target: 'Explore · Find it', running: true, statusTag: `${'a'.repeat(39)}…`, subagentToolCount: 2 },
   ],
+  [
+    'a subagent that waits for its limit',
+    item('subagent', {
+      status: 'failed',
+      startedAtMs: +new Date(2027, 0, 2, 6),
+      durationMs: 60_000,
+      resumesAtMs: +new Date(2027, 0, 2, 7, 32),
+    }),
+    { verb: 'Subagent rests', failed: false, running: false, statusTag: 'Goes on at 07:32' },
+  ],
 ])('%s', (_, given, facts) => {
   expect(describeActivityItem(given)).toMatchObject(facts)
 })

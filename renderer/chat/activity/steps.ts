@@ -2,7 +2,7 @@ import type { ActivityItem } from '#shared/contracts/chat-session.ts'
 import { collapse, cutTo } from '../../base/one-line.ts'
 import type { RailStepState } from '../../ui/controls/rows/execution-rail.tsx'
 import { type ActivityCategory, describeActivityItem } from './describe-item.ts'
-import { formatElapsedShort } from './labels.ts'
+import { formatElapsedShort, goesOnLater } from './labels.ts'
 import { namesInShort, runsTests, thoughtSummary, toolCommandLabel } from './step-labels.ts'
 
 /** One step of a turn: an item, or several of the same kind that went well one after the other. */
@@ -161,7 +161,7 @@ export function activityStepState({ items, batch }: ActivityStep): RailStepState
   if (batch) return 'done'
   const { category, failed, refusal, running } = describeActivityItem(items[0])
   if (running && (items[0].waitingPermission || category === 'question')) return 'waiting'
-  if (refusal) return 'pending'
+  if (refusal || goesOnLater(items[0])) return 'pending'
   return failed ? 'failed' : running ? 'running' : 'done'
 }
 
