@@ -22,8 +22,8 @@ test.each([
   ['git switch old', call('shell', { command: 'git switch old' }, { hasMovedGit: true })],
   ['what agents remember of "units"', call('memory_remember', { key: 'units', value: 'metres' })],
   ['what agents remember of "units"', call('memory_forget', { key: 'units', scope: 'user' })],
-  ['delegate_agent', call('delegate_agent', { prompt: 'Mend it', mode: 'in_place' })],
-  ['external_agents.delegate_claude Mend it', gateway('delegate_claude', { description: 'Mend it' })],
+  ['what another agent has changed', call('delegate_agent', { prompt: 'Mend it', mode: 'in_place' })],
+  ['what another agent has changed', gateway('delegate_claude', { description: 'Mend it' })],
 ])('"Undo" names %s', async (named, done) => {
   expect(await doneBeyondUndo([done], '/project', false)).toEqual([named])
 })

@@ -55,9 +55,10 @@ export async function doneBeyondUndo(
     const remembered = state.status === 'completed' && rememberedBy(call)
     const isOfServer = 'metadata' in state && state.metadata?.mayChange === true
     if (remembered) done.push(remembered)
-    else if (worksInProject(call) || isOfServer) done.push(command.split('\n', 1)[0]!)
+    else if (worksInProject(call)) done.push('what another agent has changed')
+    else if (isOfServer) done.push(command.split('\n', 1)[0]!)
   }
-  return done
+  return [...new Set(done)]
 }
 
 interface Call {

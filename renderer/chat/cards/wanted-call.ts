@@ -19,16 +19,14 @@ export function wantedCall(permission: PendingPermission): WantedCall {
   const said = withoutTarget(message.trim(), resources)
   const always = `Always allow${coveredBy(permission)}`
   const call = command ? describeActivityItem({ id: '', kind: 'command', command }) : undefined
-  const [, helper] = handover.exec(action) ?? []
-  if (helper) {
-    const targets = call ? [call.fullTarget] : resources
-    return { title: `Hand a task to ${capitalized(helper)}?`, reasons, targets, always }
+  const use = toolUse(action)
+  if (use && handover.test(action)) {
+    return { title: `${use}?`, reasons, targets: call ? [call.fullTarget] : resources, always }
   }
-  const [, server, tool] = /^mcp\.([^.]+)\.(.+)$/.exec(action) ?? []
-  if (server && tool) {
+  if (use) {
     const why = said.replace(`[${action}]`, () => '').trim()
     return {
-      title: `Use ${tool.replaceAll('_', ' ')} of ${server}?`,
+      title: `${use}?`,
       reasons: [...reasons, ...(why ? [`The agent says: ${why}`] : [])],
       targets: Object.entries(input).map(argumentLine),
       always: 'Always allow this tool',
@@ -45,6 +43,14 @@ export function wantedCall(permission: PendingPermission): WantedCall {
     targets: targetsOf(permission, call),
     always,
   }
+}
+
+/** What it is to use a tool of a server or another agent, in words; undefined for the program's own tools. */
+export function toolUse(action: string): string | undefined {
+  const [, helper] = handover.exec(action) ?? []
+  if (helper) return `Hand a task to ${capitalized(helper)}`
+  const [, server, tool] = /^mcp\.([^.]+)\.(.+)$/.exec(action) ?? []
+  return server && tool && `Use ${tool.replaceAll('_', ' ')} of ${server}`
 }
 
 function targetsOf({ action, resources }: PendingPermission, call?: ActivityRowFacts): readonly string[] {

@@ -4,6 +4,7 @@ import { showHidden } from '../../base/hidden-characters.ts'
 import { Alert } from '../../ui/controls/alert.tsx'
 import { Row, RowList } from '../../ui/controls/rows/row.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
+import { toolUse } from '../cards/wanted-call.ts'
 import {
   LoadSavedPermissions,
   RemoveSavedPermission,
@@ -40,13 +41,13 @@ export const SavedPermissions = component<SavedPermissionsShape>('SavedPermissio
     <>
       {permissions.length > 0 && (
         <RowList label="Always allowed">
-          {permissions.map(({ id, action, resource }) => (
+          {permissions.map(wordsOf).map(({ id, action, title, subtitle }) => (
             <Row
               key={id}
               size="settings"
               className={action === 'shell' ? 'vx-settings-command' : undefined}
-              title={showHidden(resource)}
-              subtitle={`${actions[action] ?? action.replaceAll('_', ' ')} · always allowed`}
+              title={title}
+              subtitle={subtitle}
               testId="app-saved-permission"
               control={
                 <Button
@@ -55,7 +56,7 @@ export const SavedPermissions = component<SavedPermissionsShape>('SavedPermissio
                   size="sm"
                   loading={id === removingId}
                   disabled={removingId !== ''}
-                  attrs={{ 'aria-label': `Ask again for ${showHidden(resource)}` }}
+                  attrs={{ 'aria-label': `Ask again for ${title}` }}
                   onClick={() => send(Msg.Removed({ id }))}
                 >
                   Ask again
@@ -69,6 +70,13 @@ export const SavedPermissions = component<SavedPermissionsShape>('SavedPermissio
     </>
   ),
 })
+
+function wordsOf({ id, action, resource }: SavedPermission) {
+  const use = toolUse(action)
+  if (use) return { id, action, title: use, subtitle: 'Always allowed' }
+  const subtitle = `${actions[action] ?? action.replaceAll('_', ' ')} · always allowed`
+  return { id, action, title: showHidden(resource), subtitle }
+}
 
 const actions: Readonly<Record<string, string>> = {
   external_directory: 'Work in this folder',

@@ -3,6 +3,7 @@ import { Input } from '../../ui/controls/input.tsx'
 import { Textarea } from '../../ui/controls/textarea.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
 import type { NewServer } from '../commands/tools-commands.ts'
+import { type EnteredServer, newServer } from './new-server.ts'
 import { SettingsField } from './settings-fold.tsx'
 import './tools.css'
 
@@ -12,15 +13,12 @@ interface ToolsFormShape {
     kind: 'address' | 'command'
     busy: boolean
   }
-  model: {
-    readonly name: string
-    readonly place: string
-    readonly secret: string
+  model: EnteredServer & {
     /** Of the server that is added, from the first attempt on. Without one, the host would change another of this name. */
     readonly id: string
   }
-  messages: { Typed: { field: 'name' | 'place' | 'secret'; value: string }; Submitted: {}; Cancelled: {} }
-  events: { Added: { server: NewServer }; Cancelled: {} }
+  messages: { Typed: { field: keyof EnteredServer; value: string }; Submitted: {}; Cancelled: {} }
+  events: { Added: { server: NewServer }; Refused: { reason: string }; Cancelled: {} }
 }
 const Msg = tagged<ToolsFormShape['messages']>()
 const Event = tagged<ToolsFormShape['events']>()
@@ -32,14 +30,16 @@ export const ToolsForm = component<ToolsFormShape>('ToolsForm', {
     Typed: (model, { field, value }) => set(model, { [field]: value }),
     Cancelled: (model) => [model, Event.Cancelled()],
     Submitted: (model, _, { kind }, { uuid }) => {
+      const server = newServer(kind, model)
+      if (typeof server === 'string') return [model, Event.Refused({ reason: server })]
       const id = model.id || `mcp_${uuid()}`
-      return [set(model, { id }), Event.Added({ server: { id, ...newServer(kind, model) } })]
+      return [set(model, { id }), Event.Added({ server: { id, ...server } })]
     },
   },
   view: ({ model, props, send }) => {
     const { busy, kind } = props
     const isProgram = kind === 'command'
-    const field = (name: 'name' | 'place' | 'secret', label: string, placeholder: string, type?: 'password') => (
+    const field = (name: keyof EnteredServer, label: string, placeholder: string, type?: 'password') => (
       <SettingsField label={label}>
         <Input
           type={type}
@@ -105,31 +105,3 @@ const FillIn = port('settings/FillIn', (form) => {
   form.scrollIntoView({ block: 'nearest' })
   form.querySelector('input')?.focus({ preventScroll: true })
 })
-
-function newServer(kind: 'address' | 'command', { name, place, secret }: ToolsFormShape['model']): NewServer {
-  const names = { name, displayName: name }
-  if (kind === 'address') {
-    const accessToken = secret.replace(/^\s*(?:Authorization:\s*)?Bearer\s+/i, '')
-    return { ...names, transport: 'http', url: place, ...(accessToken && { accessToken }) }
-  }
-  const words = splitCommand(place)
-  // Variables may stand before the program, as in `KEY=a npx server`.
-  const start = words.findIndex((word) => !/^\w+=/.test(word))
-  const variables = words.slice(0, start).map((word) => word.split(/=(.*)/s, 2))
-  const [command = '', ...args] = words.slice(start)
-  const lines = secret.split('\n').flatMap((line) => {
-    const [, variable, value] = /^\s*(?:export\s+)?(\w+)\s*=\s*(.*?)\s*$/.exec(line) ?? []
-    return variable && value ? [[variable, unquote(value)]] : []
-  })
-  return { ...names, transport: 'stdio', command, args, env: Object.fromEntries([...variables, ...lines]) }
-}
-
-/** A value as a shell reads it. One that is only partly in quotes may be JSON, and stays. */
-function unquote(value: string): string {
-  const [, plain, escaped] = /^(?:'([^']*)'|"((?:\\.|[^"\\])*)")$/.exec(value) ?? []
-  return plain ?? escaped?.replace(/\\(["\\$`])/g, '$1') ?? value
-}
-
-/** Words as a command line has them; quotes hold words together. */
-const splitCommand = (text: string): string[] =>
-  (text.match(/(?:"[^"]*"|'[^']*'|[^\s"'])+/g) ?? []).map((word) => word.replace(/"([^"]*)"|'([^']*)'/g, '$1$2'))

@@ -39,11 +39,14 @@ const press = (testId: string) => page.getByTestId(testId).click()
 
 test('a command is taken apart as a command line does it', async () => {
   const said = bringHost([])
-  show(ToolServers, { folder: '/p' })
+  const { element } = show(ToolServers, { folder: '/p' })
   await press('app-tools-add')
   await press('app-tools-add-command')
-  const variables = ['KEY = a=b', 'no variable', 'export A="b \\"c\\""', "B='d'", 'C="e" "f"'].join('{Enter}')
+  const variables = ['KEY = a=b', 'export A="b \\"c\\""', "B='d'", 'C="e" "f"', 'F'].join('{Enter}')
   await userEvent.keyboard(`files{Tab}D=e npx -y server "/my files" --name='a b'{Tab}${variables}`)
+  await press('app-tools-save')
+  await vi.waitFor(() => expect(element.textContent).toContain('Line 5 of the variables'))
+  await userEvent.type(page.getByLabelText('Variables, one a line'), '=1')
   await press('app-tools-save')
   await vi.waitFor(() => expect(said).toHaveLength(1))
   expect(said[0]).toMatchObject([
@@ -51,7 +54,7 @@ test('a command is taken apart as a command line does it', async () => {
     {
       command: 'npx',
       args: ['-y', 'server', '/my files', '--name=a b'],
-      env: { D: 'e', KEY: 'a=b', A: 'b "c"', B: 'd', C: '"e" "f"' },
+      env: { D: 'e', KEY: 'a=b', A: 'b "c"', B: 'd', C: '"e" "f"', F: '1' },
     },
   ])
 })

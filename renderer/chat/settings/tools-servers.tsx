@@ -124,6 +124,7 @@ export const ToolServers = component<ToolServersShape>('ToolServers', {
                 kind={adding}
                 busy={busy}
                 onAdded={({ server }) => change(changeToolServers('mcpUpsertServer', server), true)}
+                onRefused={({ reason }) => send(Msg.Changed({ error: reason }))}
                 onCancelled={leave}
               />
             </FormRow>
