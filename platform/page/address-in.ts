@@ -18,4 +18,5 @@ const endsSentence = /[.,;:!?…—*~|\\'‘’،؛؟।([{]/
 
 /** Chinese and Japanese texts go on behind a letter or a sign; what follows a slash may be the address's own. */
 const goesOn = `(?=${eastAsian.source})(?:(?<=[a-z\\d])|[\\p{P}\\p{S}])`
-const parts = new RegExp(`[()[\\]{}]|(?:(?!${goesOn}|\\*\\*)[^\\s<>"\`“”„«»‹›()[\\]{}])+`, 'giuy')
+const endsInCode = "'[,;]" // as in ['https://a.b','https://c.d']
+const parts = new RegExp(`[()[\\]{}]|(?:(?!${goesOn}|${endsInCode}|\\*\\*)[^\\s<>"\`“”„«»‹›()[\\]{}])+`, 'giuy')

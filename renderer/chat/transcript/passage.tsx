@@ -66,6 +66,8 @@ function drawRow({ messages, before, surroundings, ...program }: PassageShape['p
   const { id, stats } = message
   const earlier = messages[place - 1] ?? before
   const isEnd = !busy && isAsked && surroundings !== null && place === messages.length - 1
+  // What was said since has a reply of its own, which waits with this one.
+  const waitsBelow = surroundings?.hasAsked && place < messages.length - 1
   const answeredByRule = stats?.fastPath && !streaming && earlier?.role === 'user'
   return (
     <MessageRow
@@ -77,7 +79,7 @@ function drawRow({ messages, before, surroundings, ...program }: PassageShape['p
       canUndo={program.canUndo && isEnd}
       keepsWords={hasAccount}
       canEscalate={answeredByRule === true}
-      working={message.streaming && surroundings ? workingStatus(message, surroundings) : null}
+      working={message.streaming && surroundings && !waitsBelow ? workingStatus(message, surroundings) : null}
       loop={tellsOfLoop(message) ? loop : null}
       conversationId={forkFrom}
       onRetry={() => send(AppMsg.RetriedReply({ messageId: id }))}

@@ -80,6 +80,20 @@ test('what was read and opened stays in its place while a reply grows, ends and 
   expect(kept.filter(({ isConnected }) => !isConnected)).toEqual([])
 })
 
+test('what is said while the agent waits for an answer is told once that it waits', () => {
+  const working = { streaming: true, activity: [{ id: 'a', kind: 'subagent', running: true }] } as const
+  const later = [message('user', 'And the tests.'), message('assistant', '', { streaming: true })]
+  showTranscript({
+    asked: {
+      messages: [message('user', 'Go on.'), message('assistant', 'Well', working), ...later],
+      pendingQuestions: [{ id: 'q', sessionId: 's', title: '', fields: [] }],
+      streaming: true,
+    },
+  })
+  const rows = [...document.querySelectorAll('[data-testid="working-row"]')]
+  expect(rows.map(({ textContent }) => textContent)).toEqual(['Waits for your answer below'])
+})
+
 test('what one reads of a command stays open when others join its step', async () => {
   const output = Array.from({ length: 20 }, (_, line) => `Line ${line}`).join('\n')
   const ran = (id: string, more = {}): ActivityItem => ({ id, kind: 'command', command: `make ${id}`, output, ...more })

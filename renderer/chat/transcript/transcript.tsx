@@ -7,10 +7,10 @@ import type { AppModel } from '../../app/model/app-model.ts'
 import type { AppShape } from '../../app/model/app-shape.ts'
 import { isShownInCloud } from '../../app/model/conversations.ts'
 import { AppMsg } from '../../app/model/messages.ts'
+import { chosenName } from '../../app/model/model-rows.ts'
 import { requestsIn } from '../../app/model/requests.ts'
 import { type AppMessage, canPutBack, type Undone } from '../../app/model/transcript.ts'
 import { localEngineLabel } from '../../base/format.ts'
-import { modelDisplayName } from '../../base/model-names.ts'
 import { AssistantSelectionToolbar } from '../../composer/citations/assistant-selection-toolbar.tsx'
 import { findLatestRsiLoop } from '../../rsi/reply-reports.ts'
 import { presentAttr } from '../../ui/headless/parts.ts'
@@ -40,7 +40,13 @@ export const Transcript = ({ model, desktop, send }: TranscriptProps) => (
     streaming={model.streaming}
     busy={model.streaming || model.submitting}
     loop={findLatestRsiLoop(model.messages)}
-    surroundings={surroundingsOf(model.selectedModel, hasAsked(model), desktop && restsHere(model), model.localModel)}
+    surroundings={surroundingsOf(
+      model.selectedModel,
+      chosenName(model),
+      hasAsked(model),
+      desktop && restsHere(model),
+      model.localModel,
+    )}
     send={send}
   />
 )
@@ -69,6 +75,7 @@ const restsHere = ({ chatStates, conversationId }: AppModel): boolean =>
 const surroundingsOf = derive(
   (
     selectedModel: string,
+    modelName: string,
     hasAsked: boolean,
     restsHere: boolean,
     localModel: LocalModelSnapshot | null,
@@ -76,7 +83,7 @@ const surroundingsOf = derive(
     const { engine = null, startupDetail, startupPhase, state } = localModel?.qwen4?.server ?? {}
     const isStarting = state === 'starting' && isQwen4ModelId(selectedModel)
     return {
-      modelName: modelDisplayName(selectedModel),
+      modelName,
       hasAsked,
       restsHere,
       serverStart: isStarting

@@ -48,7 +48,7 @@ test('what is wrong with one file keeps out no other', async () => {
   expect(await refuse(new File(['x'], 'a.txt'))).toBe(
     'Unsupported file "a.txt". Choose a PNG, JPEG, WebP, or GIF image.',
   )
-  expect(await refuse(new File([], 'a.png'))).toBe('"a.png" is empty.')
+  expect(await refuse(new File([], 'a.png'), new File([], 'b.png'))).toBe('"a.png" is empty. "b.png" is empty.')
   expect(await intakeImageFiles([new File(['x'], 'a.heic'), good], 0)).toMatchObject({
     attachments: [{ name: 'good.png' }],
     error: 'Could not decode "a.heic". Try PNG, JPEG, WebP, or GIF.',

@@ -20,16 +20,16 @@ export async function readFiles<Attachment extends object>(
   const room = Math.max(0, most - existingCount)
   if (room === 0) return { attachments: [], error: `You can attach up to ${most} ${what} per message.` }
   const attachments: Attachment[] = []
-  let error = files.length > room ? `Only the first ${most} ${what} can be attached per message.` : null
+  const errors = files.length > room ? [`Only the first ${most} ${what} can be attached per message.`] : []
   for (const file of files.slice(0, room)) {
     const attachment = await read(file).catch((failure: unknown) => {
       logNonFatalError('page/composer', failure, 'read-file')
       return couldNotAttach(file)
     })
-    if (typeof attachment === 'string') error ??= attachment
+    if (typeof attachment === 'string') errors.push(attachment)
     else attachments.push(attachment)
   }
-  return { attachments, error }
+  return { attachments, error: errors.join(' ') || null }
 }
 
 export const couldNotAttach = ({ name }: File): string => `Could not attach "${name}".`

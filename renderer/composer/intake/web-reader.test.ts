@@ -6,6 +6,7 @@ test.each([
   ['See https://www.example.com/a/?q=1.', 'https://www.example.com/a/?q=1', 'example.com/a'],
   ['(https://example.com/b_(c)).', 'https://example.com/b_(c)', 'example.com/b_(c)'],
   ['https://example.com/a_, https://example.com/b', 'https://example.com/a_', 'example.com/a_'],
+  ["['https://example.com/a','https://example.com/b']", 'https://example.com/a', 'example.com/a'],
   ['„https://example.com/a“ und', 'https://example.com/a', 'example.com/a'],
   ['请看https://example.com/a，谢谢', 'https://example.com/a', 'example.com/a'],
   [

@@ -13,8 +13,11 @@ export const withFormulasAsCode = (text: string): string =>
       })
     : text
 
-/** Formulas have no code, no empty lines, and none of the classes that patterns have, as in `\(\d+\)`. */
-const isNone = /`|\n\s*\n|\\[dsw](?![a-z])/i
+/**
+ * Formulas have no code, no empty lines, and none of the classes that patterns have, as in `\(\d+\)`. The `\\d` of a matrix
+ * ends a row.
+ */
+const isNone = /`|\n\s*\n|(?<!\\)\\[dsw](?![a-z])/i
 
 /** Perhaps unfinished. */
 export const codeBlock = /^[ \t>\d.)*+-]*(?<fence>`{3,}(?!.*`)|~{3,})[\s\S]*?(?:\n[ \t>]*\k<fence>|(?![\s\S]))/

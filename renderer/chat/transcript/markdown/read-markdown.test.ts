@@ -79,6 +79,7 @@ test.each([
     'Paragraph(As InlineCode:x_1\\,y and InlineCode:a_1 * b_1, not $5 or $MY_VAR/$OTHER) ' +
       'Paragraph(InlineCode:a_1 * b_1) Paragraph(InlineCode:\\(a_1\\))',
   ],
+  ['$$\\matrix{a\\\\d}$$', 'Paragraph(InlineCode:\\matrix{a\\\\d})'],
   [
     '[Halo](https://a.b/Halo_\\(video_game\\))\n~~~sh\ns/\\(a_b\\)/c/\n~~~\n```sh\ns/\\(a_b\\)/c/',
     'Paragraph(Link:https://a.b/Halo_(video_game)(Halo)) CodeBlock:s/\\(a_b\\)/c/ CodeBlock:s/\\(a_b\\)/c/',
