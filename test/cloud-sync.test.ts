@@ -26,6 +26,7 @@ let shown: ShellPage
 let page: Driver
 let other: Driver
 const goOn = Promise.withResolvers<void>()
+const isBack = Promise.withResolvers<void>()
 beforeAll(async () => {
   backend = await startBackendPeer()
   cloud = await startCloudPeer({
@@ -41,6 +42,7 @@ beforeAll(async () => {
       ['Half, ', { until: goOn.promise }, 'whole.'],
       ['Still here.'],
       ['Here.'],
+      ['At last, ', { until: isBack.promise }, 'done.'],
       ['Noted.'],
       ['Too.'],
     ],
@@ -56,12 +58,12 @@ afterAll(async () => {
   await Promise.all([backend.close(), cloud.close(), model.close()])
 })
 
-async function say(text: string) {
-  await page.click(byId('app-input'))
-  await page.type(text)
-  await page.waitFor(`${byId('app-submit')}:enabled`)
-  await page.press('Enter')
-  await page.waitFor(thread, text)
+async function say(text: string, person = page) {
+  await person.click(byId('app-input'))
+  await person.type(text)
+  await person.waitFor(`${byId('app-submit')}:enabled`)
+  await person.press('Enter')
+  await person.waitFor(thread, text)
 }
 
 async function reload() {
@@ -144,6 +146,29 @@ test('who signs out leaves nothing to the next person', async () => {
   await other.waitFor(thread, 'From the phone')
   expect(await other.text(thread)).not.toContain('Just for me')
   expect(kept()).not.toContain('Just for me')
+})
+
+test('an answer gets there whole though its window was closed meanwhile', async () => {
+  await say('Take your time', other)
+  await other.waitFor(thread, 'At last,')
+  const [first, ...others] = app.windows.all()
+  for (const window of others) {
+    const closed = new Promise<void>((resolve) => window.on('closed', resolve))
+    window.close()
+    await closed
+  }
+  const nextWindow = () => new Promise<ShellWindow>((resolve) => app.windows.on('created', resolve))
+  const question = nextWindow()
+  first!.close()
+  const asked = driver((await question).page)
+  await asked.waitFor('body', "An agent hasn't finished")
+  const again = nextWindow()
+  await asked.click('button') // "Go on"
+  const back = driver((await again).page)
+  await back.waitFor(thread, 'At last,')
+  isBack.resolve()
+  await expect.poll(() => kept().at(-1)).toBe('At last, done.')
+  await back.waitFor(thread, 'At last, done.')
 })
 
 test('what is said without a network survives a restart, and leaves only in its own account', async () => {

@@ -34,9 +34,9 @@ export const cloudServices: Layer.Layer<
       saveUserMessage: (message) => sync.saveUserMessage(message),
       saveAssistantTurn: (turn, readWhole) => sync.saveAssistantTurn(turn, readWhole),
       changeEntry: (...change) => sync.changeEntry(...change),
-      saveLeftWrites(accountId, readHere) {
+      saveLeftWrites(accountId, ...wanted) {
         sync.enter(accountId)
-        return sync.saveLeftWrites(readHere)
+        return sync.saveLeftWrites(...wanted)
       },
       bufferStreamDelta: (...delta) => deltas.buffer(...delta),
       discardStreamDeltas: (conversationId) => deltas.drop(conversationId),

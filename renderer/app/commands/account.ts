@@ -1,6 +1,7 @@
 import { Effect, Layer } from 'effect'
 import { type JsonRecord, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { decodeCreditsStatus } from '../../cloud/records/credits.ts'
+import { CloudSync } from '../../cloud/sync/cloud-sync.ts'
 import { askHost } from '../../host-bridge/ask-host.ts'
 import { postDesktopMessage } from '../../host-bridge/channel.ts'
 import {
@@ -19,6 +20,8 @@ const MAIL_WITHIN_MS = 30_000
 const OAUTH_WITHIN_MS = 180_000
 const GITHUB_WITHIN_MS = 20_000
 const ANSWER_WITHIN_MS = 15_000
+/** One can log out while the cloud is away. */
+const TURNS_WITHIN_MS = 3000
 
 /** Signing in, and the account's credits. */
 export const accountCommands = Layer.mergeAll(
@@ -38,13 +41,17 @@ export const accountCommands = Layer.mergeAll(
       (reply) => AppMsg.LoginAuthSettled({ result: loginResult(reply, 'Login did not finish. Try again.') }),
     ),
   ),
-  SignOut.layer(() =>
-    postDesktopMessage({ method: 'authLogout' })
-      ? Effect.void
-      : Effect.promise(() => fetch('/api/auth/logout', { method: 'POST', credentials: 'same-origin' })).pipe(
-          Effect.exit,
-          Effect.andThen(Effect.sync(() => location.reload())),
-        ),
+  SignOut.layer(
+    Effect.fnUntraced(function* ({ turns }) {
+      const cloud = yield* CloudSync
+      const stored = Effect.promise(() => Promise.allSettled(turns.map((turn) => cloud.saveAssistantTurn(turn))))
+      if (turns.length > 0) yield* Effect.timeoutOption(stored, TURNS_WITHIN_MS)
+      if (postDesktopMessage({ method: 'authLogout' })) return
+      yield* Effect.exit(
+        Effect.promise(() => fetch('/api/auth/logout', { method: 'POST', credentials: 'same-origin' })),
+      )
+      location.reload()
+    }),
   ),
 
   FetchAppCredits.layer(({ teamId }) =>

@@ -133,8 +133,8 @@ export const latestInCloud = Effect.fnUntraced(function* (
 })
 
 /** What is said from now on belongs into the account, as does what was said before and isn't there yet. */
-export const takeUpWrites = (accountId: string) =>
-  CloudSync.use((cloud) => Effect.promise(() => cloud.saveLeftWrites(accountId, lastSaidHere)))
+export const takeUpWrites = (accountId: string, endedIn?: string) =>
+  CloudSync.use((cloud) => Effect.promise(() => cloud.saveLeftWrites(accountId, lastSaidHere, endedIn)))
 
 /** The cloud can't be reached: what the browser remembers of the account joins what this machine knows. */
 const joinRemembered = Effect.fnUntraced(function* (accountId: string, { conversations = [], ...latest }: Latest) {
@@ -150,16 +150,20 @@ export const loadKnown = Effect.fnUntraced(function* (conversationId: string, wa
   return here?.messages.length === 0 && !here.canPutBack ? ((yield* loadFromCloud(conversationId)) ?? here) : here
 })
 
-/** Of the reply that this window waited for, the cloud may have no more than the beginning. The host has it. */
+/**
+ * Of the reply that this window waited for, or one that is closed, the cloud may have no more than the beginning. The host has
+ * it.
+ */
 const resumeInCloud = Effect.fnUntraced(function* (
   accountId: string,
   asked: Effect.Effect<readonly string[]>,
-  before?: Place,
+  own?: Place,
 ): Effect.fn.Return<Latest, never, CloudSync> {
-  const [places] = yield* Effect.all([asked, takeUpWrites(accountId)], { concurrency: 'unbounded' })
+  const [places, left] = yield* Effect.all([asked, takeUpWrites(accountId)], { concurrency: 'unbounded' })
   const told = yield* latestInCloud(accountId, places)
   const latest = told.conversations ? olderHere(told) : yield* latestHere(asked)
-  if (!before?.turnId || latest.conversationId !== before.conversationId) return latest
+  const before = [own, ...left].find((turn) => turn?.turnId && turn.conversationId === latest.conversationId)
+  if (!before) return latest
   const known = latest.messages.find(({ id }) => id === replyIdOf(before.turnId))
   if (known && !known.streaming) return latest
   // Another window has said something since, and the host's last reply answers that.

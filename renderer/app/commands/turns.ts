@@ -12,16 +12,19 @@ import {
   RunTBenchSlash,
   SaveAppAssistantTurn,
   SaveAppUserMessage,
+  SaveLeftTurn,
   ScheduleAppFadeSettle,
   ScheduleAppStreamFlush,
   SubmitAppPrompt,
 } from '../model/commands/turns.ts'
 import { AppMsg } from '../model/messages.ts'
 import { CloudWriter } from './cloud-writer.ts'
-import { lastSaidHere } from './conversations.ts'
+import { lastSaidHere, takeUpWrites } from './conversations.ts'
 import { notePartlyHere } from './partly-here.ts'
 
 const FADE_MS = 650
+/** By them a reply is known again. */
+const END_CHARS = 40
 
 /** Prompts, the turns that they begin, and their copies in the cloud. */
 export const turnCommands = Layer.mergeAll(
@@ -54,10 +57,16 @@ export const turnCommands = Layer.mergeAll(
     Effect.gen(function* () {
       const [cloud, writer] = [yield* CloudSync, yield* CloudWriter]
       if (startedByHost && !writer.isThisWindow()) return
-      const readWhole = async () => (await lastSaidHere(turn.conversationId)).reply ?? null
+      const end = turn.text.trimEnd().slice(-END_CHARS)
+      const readWhole = async () => {
+        const { reply } = await lastSaidHere(turn.conversationId)
+        // The agent may have answered the next prompt already.
+        return reply?.text.trimEnd().endsWith(end) ? reply : null
+      }
       yield* Effect.promise(() => cloud.saveAssistantTurn(turn, isPartial ? readWhole : undefined))
     }),
   ),
+  SaveLeftTurn.layer(({ accountId, conversationId }) => takeUpWrites(accountId, conversationId)),
 
   // The composer reads them and says itself what is wrong with them.
   ProcessAppImages.layer(({ gen, files }) =>

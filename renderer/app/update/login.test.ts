@@ -50,6 +50,11 @@ test('the next account finds nothing of the last one', () => {
   const left = tell(used, AppMsg.RequestedLogout())
   expect(left.model).toMatchObject({ ...isolated, authState: 'checking', authAccountId: '' })
   expect(namesOf(left).at(-1)).toBe('SignOut')
+  // Other devices hear that the turn is over, which takes the account.
+  const answer = message('msg-2', 'assistant', 'Half', { streaming: true })
+  const atWork = tell({ ...used, messages: [answer], activeTurnId: 't' }, AppMsg.RequestedLogout())
+  const turns = [{ conversationId: 'a', turnId: 't', text: 'Half', ending: 'interrupted' }]
+  expect([atWork.model.authState, atWork.asked]).toMatchObject(['checking', [['SignOut', { turns }]]])
   // Without a network the same person goes on here.
   expect(enterLocalOnly(used)[0].messages).toBe(used.messages)
 })

@@ -5,7 +5,7 @@ import { isKeptInCloud, isSignedInOrLocal } from '../model/account.ts'
 import type { AppModel } from '../model/app-model.ts'
 import type { AppHandlers } from '../model/app-shape.ts'
 import { noFilesShown } from '../model/chat-info.ts'
-import { SignOut } from '../model/commands/account.ts'
+import { type EndedTurn, SignOut } from '../model/commands/account.ts'
 import { FocusComposer, SavePreferences, StoreList } from '../model/commands/page.ts'
 import { ApplyAppUpdate, CheckAppUpdate, PickAppCwd, SetAppCwd } from '../model/commands/settings.ts'
 import type { SettingsMessages } from '../model/messages/settings.ts'
@@ -13,6 +13,8 @@ import { FAVORITE_MODELS_KEY } from '../model/model-choice.ts'
 import { buildModelList } from '../model/model-list.ts'
 import type { PageFacts } from '../model/page-facts.ts'
 import { resetAccount } from './account.ts'
+import { endReply } from './events/end-answer.ts'
+import { growingReply, isOwnTurn } from './events/turn.ts'
 import { act } from './local-model.ts'
 import { chooseModel, openModelPicker } from './model-choice.ts'
 import { openSettings, openSettingsSection, unfoldSection } from './open-settings.ts'
@@ -104,14 +106,27 @@ export const settingsHandlers: AppHandlers<SettingsMessages> = {
   },
   RequestedCheckForUpdate: (model) => [model, CheckAppUpdate()],
   RequestedApplyUpdate: (model) => [model, ApplyAppUpdate()],
-  RequestedLogout: (model) => {
+  RequestedLogout: (model, _, __, { now }) => {
     if (!isKeptInCloud(model)) return model
-    const [forgotten, ...requests] = resetAccount(model)
-    // The host tells what follows.
-    return [set(forgotten, { authState: 'checking' }), ...requests, SignOut()]
+    const turns = model.authState === 'signed_in' ? endOwnTurns(model, now) : []
+    // The host tells what follows. Whoever still has something to store needs the account until then.
+    const [left, ...requests] = turns.length > 0 ? [model] : resetAccount(model)
+    return [set(left, { authState: 'checking' }), ...requests, SignOut({ turns })]
   },
 }
 
 /** Not in the middle of a turn: it works in the folder that it began in. */
 const canChangeFolder = ({ authState, streaming, submitting }: AppModel) =>
   isSignedInOrLocal(authState) && !submitting && !streaming
+
+/** The turns that run for this window, as they are when the person leaves. */
+const endOwnTurns = (model: AppModel, now: number): readonly EndedTurn[] =>
+  [model, ...Object.values(model.backgroundThreads)].flatMap((turn) => {
+    const growing = turn.messages[growingReply(turn)]
+    const ending = 'interrupted'
+    const reply = growing && endReply(growing, { kind: 'ended', ending, text: '' }, now, model.selectedModel)
+    if (!reply || !isOwnTurn(turn)) return []
+    const { activity, errorText, model: answeredBy, text } = reply
+    const { activeTurnId: turnId, conversationId, cwd } = turn
+    return [{ conversationId, turnId, text, activity, errorText, ending, cwd, model: answeredBy }]
+  })

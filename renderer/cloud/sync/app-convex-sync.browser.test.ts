@@ -229,17 +229,21 @@ test('a turn that ends with the program is over for other devices, too', async (
     localStorage.setItem(key, localStorage.getItem(key)!.replace(/"page":"[^"]*"/g, '"page":"gone"'))
   }
   const answer = { text: 'Half', activity: [], errorText: '', ending: 'interrupted' }
-  const takeUp = async (isRunning: boolean) => {
+  const running: string[] = []
+  const takeUp = async (isRunning: boolean, endedIn?: string) => {
     const page = open()
     page.enter('hal')
-    await page.saveLeftWrites(async () => ({ prompt: { text: 'Hi', title: 'Hi', answer }, isRunning }))
+    const readHere = async () => ({ prompt: { text: 'Hi', title: 'Hi', answer }, isRunning })
+    for (const { turnId } of await page.saveLeftWrites(readHere, endedIn)) running.push(turnId)
     await vi.waitFor(() => expect(page.hasInFlightWrite('c')).toBe(false))
     return calls.map(({ args }) => [args.output, args.stopReason])
   }
   // Another window is open, and still waits for the end.
   expect(await takeUp(false)).toEqual([])
   leave()
-  expect([await takeUp(true), await takeUp(false)]).toEqual([[], [['Half', 'interrupted']]])
+  expect([await takeUp(true), await takeUp(false, 'other')]).toEqual([[], []])
+  expect(running).toEqual([turn.turnId])
+  expect(await takeUp(false, 'c')).toEqual([['Half', 'interrupted']])
 })
 
 test('two prompts that were answered together have one answer after a restart', async () => {

@@ -9,7 +9,7 @@ import { encodeAttachmentsToolArgs } from '../../base/images.ts'
 import { askHost } from '../../host-bridge/ask-host.ts'
 import type { ConvexAccess } from '../convex-browser-client.ts'
 import { ConvexSyncError, callBackend } from './call-backend.ts'
-import type { CloudSync, CloudTranscript, ReadHere } from './cloud-sync.ts'
+import type { CloudSync, CloudTranscript, LeftTurn, ReadHere } from './cloud-sync.ts'
 import { CONVERSATION_LIST, toConversationSummaries, toldSince } from './conversation-summaries.ts'
 import { type EntryChange, LeftChanges } from './left-changes.ts'
 import { forgetWrite, isInHand, type LeftWrite, leaveWrites, noteWrite, readLeftWrites } from './left-writes.ts'
@@ -95,7 +95,8 @@ export class AppConvexSyncService {
   saveUserMessage(message: UserMessage): Promise<boolean> {
     const { conversationId, turnId, attachments = [], projectId, title } = message
     const standIn = attachments.length > 0 ? imageAnalysisPrompt(attachments.length) : ''
-    const text = storedPrompt(message.text.trim() ? message.text : standIn)
+    const words = message.text.trim() ? message.text : standIn
+    const text = storedPrompt(words)
     if (!text) return Promise.resolve(false)
     const createdMs = Date.now()
     const images = encodeAttachmentsToolArgs(attachments)
@@ -103,7 +104,7 @@ export class AppConvexSyncService {
     const events: SyncEventInput[] = [{ kind: 'user_message', text, createdMs }]
     if (images) events.push({ kind: 'tool_call', ...imageCall, toolArgs: images })
     const write = { ...writeOf('app-u', message), userText: text, ...(title && { title }), events }
-    const { length } = message.text
+    const { length } = words.trim() // as the host has it
     const onStored = this.#note('prompt', message, { length, isFirst: Boolean(title), projectId })
     this.#note('reply', message, { length })
     const said = { operation: write.operation, conversationId, writes: [write] }
@@ -146,17 +147,22 @@ export class AppConvexSyncService {
     return noteWrite({ said, accountId, conversationId, turnId, cwd, model, ending, length, isFirst, projectId })
   }
 
-  /** Stores what an earlier page had no time for. */
-  async saveLeftWrites(readHere: ReadHere): Promise<void> {
+  /** Stores what an earlier page had no time for, or only the end of its turn in `endedIn`. */
+  async saveLeftWrites(readHere: ReadHere, endedIn?: string): Promise<readonly LeftTurn[]> {
     const { accountId } = this.#writes
+    const running: LeftTurn[] = []
     // What was stored in time comes before it.
     await this.whenKnown()
     for (const write of readLeftWrites().filter((left) => left.accountId === accountId)) {
       const hasNoEnding = write.said === 'reply' && !write.ending
+      if (endedIn && !(hasNoEnding && write.conversationId === endedIn)) continue
       if (hasNoEnding && (await isInHand(write))) continue
       const { isRunning, prompt, reply } = await readHere(write.conversationId)
       const said = prompt?.text.length === write.length ? prompt : undefined
-      if (hasNoEnding && isRunning) continue
+      if (hasNoEnding && isRunning) {
+        running.push(write)
+        continue
+      }
       forgetWrite(write)
       if (hasNoEnding) void this.saveAssistantTurn({ ...write, ...(said?.answer ?? nothingSaid) })
       else if (write.said === 'reply' && reply) void this.saveAssistantTurn({ ...write, ...reply })
@@ -165,6 +171,7 @@ export class AppConvexSyncService {
         void this.saveUserMessage({ ...write, text, attachments, ...(write.isFirst && { title }) })
       }
     }
+    return running
   }
 
   /** Lets other devices see a reply grow. It is not stored, so a delta that gets lost is no loss. */

@@ -32,8 +32,11 @@ export interface CloudSync {
   ): Promise<boolean>
   /** For the account whose conversation it is. Unless it `isSent`, it waits for the next sign-in. */
   changeEntry(entry: { accountId: string; conversationId: string; isSent: boolean }, change: EntryChange): void
-  /** Stores what earlier pages had no time for when they were left. */
-  saveLeftWrites(accountId: string, readHere: ReadHere): Promise<void>
+  /**
+   * Stores what earlier pages had no time for when they were left; with `endedIn`, only their turn that has just ended there.
+   * Gives those of their turns that still run.
+   */
+  saveLeftWrites(accountId: string, readHere: ReadHere, endedIn?: string): Promise<readonly LeftTurn[]>
   /** Text of a reply that still grows; sent in batches. */
   bufferStreamDelta(conversationId: string, turnId: string, kind: 'thinking_delta' | 'text_delta', text: string): void
   /** Drops what has not been sent yet, without an id of all conversations. */
@@ -42,6 +45,12 @@ export interface CloudSync {
   refresh(): void
   /** Drops the access to the account. */
   forget(): void
+}
+
+/** A turn that goes on here, though its window is gone. */
+export interface LeftTurn {
+  readonly conversationId: string
+  readonly turnId: string
 }
 
 export interface SaidInTurn {
@@ -98,7 +107,7 @@ export const withoutCloudSync = Layer.succeed(CloudSync)({
   saveUserMessage: async () => false,
   saveAssistantTurn: async () => false,
   changeEntry() {},
-  saveLeftWrites: async () => {},
+  saveLeftWrites: async () => [],
   bufferStreamDelta() {},
   discardStreamDeltas() {},
   refresh() {},

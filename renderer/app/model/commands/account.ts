@@ -1,4 +1,5 @@
 import { hostCommand } from '#platform/page/index.ts'
+import type { CloudSync } from '../../../cloud/sync/cloud-sync.ts'
 import type { OAuthProvider } from '../messages/login.ts'
 import type { AppMsg } from '../messages.ts'
 
@@ -16,8 +17,10 @@ export const StartAppOAuth = hostCommand<{ provider: OAuthProvider; emailHint?: 
   'vantrel/StartAppOAuth',
 )
 
-/** Signs out through the host; a page without one reloads. */
-export const SignOut = hostCommand('vantrel/SignOut')
+/** Signs out through the host; a page without one reloads. `turns` end with that, and other devices hear of it first. */
+export const SignOut = hostCommand<{ turns: readonly EndedTurn[] }>('vantrel/SignOut')
+
+export type EndedTurn = Parameters<CloudSync['saveAssistantTurn']>[0]
 
 /** The credits of a team, or of the person. Those of the last one that was asked for are shown. */
 export const FetchAppCredits = hostCommand<{ teamId?: string | null }, AppMsg<'CreditsStatusLoaded'>>(

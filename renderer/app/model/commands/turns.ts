@@ -58,6 +58,9 @@ export const SaveAppAssistantTurn = hostCommand<{
   isPartial?: boolean
 }>('vantrel/SaveAppAssistantTurn')
 
+/** Stores the end of a turn whose window is gone. Another window may still have it in hand, and then it does so. */
+export const SaveLeftTurn = hostCommand<{ accountId: string; conversationId: string }>('vantrel/SaveLeftTurn')
+
 /** Reads dropped or pasted files; `existingCount` images are there already. */
 export const ProcessAppImages = hostCommand<
   { gen: number; files: readonly File[]; existingCount: number },

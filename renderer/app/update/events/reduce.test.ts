@@ -353,7 +353,8 @@ test('a turn of another window is shown but not saved', () => {
   const idle = { ...atWork(signedIn), streaming: false, activeTurnId: '', messages: [message('m', 'user', 'Hi')] }
   const inCloud = play(idle, command('old'), reply('Hello'), ended('finished'))
   expect(inCloud.model.messages.map(({ text }) => text)).toEqual(['Hi', 'Hello'])
-  expect(inCloud.names).toEqual(['ScheduleAppFadeSettle', 'TakeFollowUps'])
+  // Unless that is gone.
+  expect(inCloud.names).toEqual(['ScheduleAppFadeSettle', 'SaveLeftTurn', 'TakeFollowUps'])
 
   // The chat was opened while it ran.
   const half = { ...idle, messages: [...idle.messages, message('r', 'assistant', 'Hel', { streaming: true })] }
@@ -381,7 +382,7 @@ test('what is said in another window stands here at once, and is that window’s
   expect(textsOf(asked.model)).toEqual(['Go', 'I go.', 'Stop', ''])
   const answered = play(asked.model, steered, reply('I stop.'), ended('finished'))
   expect(textsOf(answered.model)).toEqual(['Go', 'I go.', 'Stop', 'I stop.'])
-  expect(answered.names.filter((name) => name.startsWith('Save'))).toEqual([])
+  expect(answered.names.filter((name) => name.startsWith('SaveApp'))).toEqual([])
   const stopped = play(asked.model, ended('interrupted')).model
   expect([textsOf(stopped), stopped.streaming]).toEqual([['Go', 'I go.', 'Stop'], false])
 

@@ -6,6 +6,7 @@ import type { AppModel } from '../../model/app-model.ts'
 import type { AppStep } from '../../model/app-shape.ts'
 import { noFilesShown } from '../../model/chat-info.ts'
 import { ApplyTheme, FocusField } from '../../model/commands/page.ts'
+import { SaveLeftTurn } from '../../model/commands/turns.ts'
 import { TakeFollowUps } from '../../model/commands/unsent.ts'
 import type { PageFacts } from '../../model/page-facts.ts'
 import type { AppMessage } from '../../model/transcript.ts'
@@ -138,11 +139,18 @@ function reduceTurn(model: AppModel, event: TurnEvent, at: number, fresh: Fresh)
     conversationId === model.conversationId
       ? reduceShownTurn(model, event, at, fresh)
       : reduceBackgroundTurn(model, conversationId, event, at, fresh)
-  if (event.kind !== 'ended' || !endsWell(event.ending) || isAtWork(next, conversationId)) return [next, ...requests]
+  if (event.kind !== 'ended') return [next, ...requests]
+  if (isKeptInCloud(model) && !hasInHand(model, conversationId))
+    requests.push(SaveLeftTurn({ accountId: model.authAccountId || model.awaitedAccountId, conversationId }))
+  if (!endsWell(event.ending) || isAtWork(next, conversationId)) return [next, ...requests]
   // What has waited for this in a window that is closed.
   const followUps = TakeFollowUps({ accountId: next.authAccountId, owners: ownersIn(next), conversationId })
   return [next, ...requests, followUps]
 }
+
+/** The turn of another window has no id here. */
+const hasInHand = (model: AppModel, conversationId: string) =>
+  (conversationId === model.conversationId ? model : model.backgroundThreads[conversationId])?.activeTurnId
 
 const isAtWork = (model: AppModel, conversationId: string) =>
   conversationId === model.conversationId
