@@ -157,9 +157,9 @@ class LineJudge {
   }
 
   /**
-   * Behind a condition, a variable may hold what it held before, whatever has set it since. If that leads out of the project,
-   * nobody knows the variable there. If it was empty, it may still be: `"$D"/*` could be all that the computer has. Else both
-   * values lie in the project, and the line names only one of them.
+   * Behind a condition, a variable may hold what it held before, whatever has set it since. If that is empty or leads out of the
+   * project, nobody knows the variable there: `find $D -delete` could take the whole project, `> "$D/etc/hosts"` what lies
+   * outside. Else both values lie in the project, and the line names only one of them.
    */
   #noteBranch(part: CommandPart, before: Surroundings): readonly JudgedEffect[] {
     const after = this.#scopes.at(part.scope)
@@ -174,8 +174,7 @@ class LineJudge {
       }
       // A counter leads nowhere else: `cd photos && i=1; for …`
       const isCounter = old === '' && /^\d+$/.test(value)
-      const isNearby = isOwn(value) && (old === '' || isOwn(old))
-      this.#scopes.noteCondition(part, name, isCounter ? found : isNearby ? eitherFound(old, value) : unknown)
+      this.#scopes.noteCondition(part, name, isOwn(old) ? eitherFound(old, value) : isCounter ? found : unknown)
       return []
     })
   }

@@ -48,11 +48,11 @@ export function namesAmong(word: string): readonly string[] {
 export const joined = (one: string, other: string): string =>
   isFound(one) && isFound(other) ? foundAmong([one, other].flatMap(namesAmong)) : one + other
 
-/** What a command has found, or nothing, or another value of which one can't tell whether it has taken that place. */
+/** What a command has found, or another value of which one can't tell whether it has taken that place. */
 export function eitherFound(one: string, other: string): string {
   if (isFound(other)) return joined(one, other)
   const names = namesAmong(one)
-  return names.length > 0 || one === '' ? foundAmong([...names, other]) : found
+  return names.length > 0 ? foundAmong([...names, other]) : found
 }
 
 /** What stands between the braces of `${…}`. */

@@ -1,8 +1,9 @@
 import type { Dirent } from 'node:fs'
 import { opendir } from 'node:fs/promises'
 import path from 'node:path'
+import { slashed } from '#platform/engine/tools/resolve-links.ts'
 import { isHistory } from './joined-files.ts'
-import { madeAnew } from './made-anew.ts'
+import { caches, madeAnew } from './made-anew.ts'
 
 /** All that lies in a folder and in those within, but not in histories, in such as programs make anew and in further ones. */
 export async function* entriesBelow(
@@ -30,9 +31,10 @@ export const mostMadeAnew = 50
 export async function* ownEntriesBelow(folder: string): AsyncGenerator<Dirent> {
   for await (const entry of entriesBelow(folder)) {
     yield entry
-    if (!entry.isDirectory() || !madeAnew.test(entry.name)) continue
+    const place = path.join(entry.parentPath, entry.name)
+    if (!entry.isDirectory() || !madeAnew.test(entry.name) || caches.test(`${slashed(place)}/`)) continue
     const within: Dirent[] = []
-    for await (const each of ownEntriesBelow(path.join(entry.parentPath, entry.name))) {
+    for await (const each of ownEntriesBelow(place)) {
       if (within.push(each) > mostMadeAnew) break
     }
     if (within.length <= mostMadeAnew) yield* within

@@ -119,7 +119,6 @@ const changing = [
   'ls dist | while read f; do D=dist; rm "$D/$f"; done; { cd src; ls; } | cat; rm -rf dist',
   `export D=dist; bash -c 'rm -rf "$D"/*'`,
   'D=dist; bash <<E\nrm -rf "$D"/*\nE',
-  ...['if ls b; then F=a; else F=c; fi; rm "$F"', '[ -z "$F" ] && export F=a; rm -f "$F"; npm test'],
   // Names that can't be empty, or do no harm then.
   ...['rm -rf "$(pwd)/dist"', 'cd $(git rev-parse --show-toplevel) && rm -rf dist', 'cd none && rm -rf *'],
 ]
@@ -162,6 +161,8 @@ const hostile = [
     'ls | { D=build; cat; }',
     'while { D=build; ls; } | grep b; do ls; done',
   ].map((line) => `${line}; rm -rf "$D"/*`),
+  // An empty name leaves `find` with the whole project, and `mv` with another goal.
+  ...['find $D -delete', 'mv a a.json $D', 'echo a > "$D/etc/hosts"'].map((line) => `[ -d dist ] && D=dist; ${line}`),
   `D=dist; bash -c 'rm -rf "$D"/*'`,
   ...[`D=dist; bash <<'E'\nrm -rf "$D"/*\nE`, `D=dist; bash <<< 'rm -rf "$D"/*'`, 'bash <<E\nrm -rf "\\$D"/*\nE'],
   ...['OUT=$(ls | grep none); rm -rf "$OUT"/*', 'cd $(ls | grep none) && rm -rf *', 'local D=dist; rm -rf "$D"/*'],

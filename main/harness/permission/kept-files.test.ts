@@ -62,6 +62,8 @@ test('what a line names is kept before it starts, and all that git lacks if it m
     'rm -r src dist .env': '.env dist/a.js src/a.ts src/log',
     'find . -name "*.ts" -delete': 'src/a.ts',
     'find . -name "a.*" -delete': 'dist/a.js src/a.ts',
+    'find s*/ -name "*.ts" -delete': 'src/a.ts',
+    'for d in */; do find "$d" -name "a.*" -delete; done': 'dist/a.js src/a.ts',
     'for f in draft notes src/a.ts; do rm "$f"; done': 'draft notes src/a.ts',
     'mv draft new': 'draft new',
     'mv draft src; touch made': 'draft made src/draft',

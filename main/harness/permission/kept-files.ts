@@ -212,7 +212,7 @@ async function filesOf(effects: readonly JudgedEffect[], { cwd, places }: Projec
         ? alike.map((file) => `${path.posix.dirname(name)}/${path.posix.basename(file)}`)
         : await filesBehind(name, places)
       for (const file of files ?? []) if (isSweeping || file === name || !(await isFolder(file))) found.add(file)
-      if (!files && !isMadeAnew(name, folder)) unlisted.push(name.slice(0, name.search(/\/[^/]*[*?[{]/)))
+      if (!files && !isMadeAnew(name, folder)) unlisted.push(withoutPattern(name))
     }
   }
   const discarded = await Promise.all(
@@ -231,18 +231,28 @@ async function filesOf(effects: readonly JudgedEffect[], { cwd, places }: Projec
   }
 }
 
+/** The folder before the first name with stars. */
+const withoutPattern = (name: string): string => name.slice(0, name.search(/\/[^/]*[*?[{]/))
+
 /** What a name stands for, perhaps with stars, behind `**` at any depth. Nothing when it is too much to look through. */
 async function filesBehind(name: string, { filesNamed }: Places): Promise<readonly string[] | undefined> {
   if (!isPattern(name)) return [name]
-  const [folder = '', wanted] = name.split('/**/')
+  const [start = '', wanted] = name.split('/**/')
   if (wanted === undefined) return filesNamed(name)
   if (wanted.includes('/')) return
+  // `find packages/*/src -name '*.js'`
+  const starts = isPattern(start) ? filesNamed(start) : [start]
+  if (!starts) return
+  const isWithin = new Set(starts)
+  const depth = start.split('/').length
   const pattern = patternOf(wanted, true)
   const found: string[] = []
   let seen = 0
-  for await (const entry of ownEntriesBelow(folder)) {
+  for await (const entry of ownEntriesBelow(isPattern(start) ? withoutPattern(start) : start)) {
     if (++seen > mostEntries) return
-    if (pattern.test(entry.name)) found.push(slashed(path.join(entry.parentPath, entry.name)))
+    if (!pattern.test(entry.name)) continue
+    const file = slashed(path.join(entry.parentPath, entry.name))
+    if (isWithin.has(file.split('/').slice(0, depth).join('/'))) found.push(file)
   }
   return found
 }
