@@ -22,6 +22,8 @@ const GITHUB_WITHIN_MS = 20_000
 const ANSWER_WITHIN_MS = 15_000
 /** One can log out while the cloud is away. */
 const TURNS_WITHIN_MS = 3000
+/** Of a page that is loaded again, the host hears only what is said at the first. */
+const leavingEvents = ['beforeunload', 'pagehide']
 
 /** Signing in, and the account's credits. */
 export const accountCommands = Layer.mergeAll(
@@ -44,9 +46,16 @@ export const accountCommands = Layer.mergeAll(
   SignOut.layer(
     Effect.fnUntraced(function* ({ turns }) {
       const cloud = yield* CloudSync
-      const stored = Effect.promise(() => Promise.allSettled(turns.map((turn) => cloud.saveAssistantTurn(turn))))
-      if (turns.length > 0) yield* Effect.timeoutOption(stored, TURNS_WITHIN_MS)
-      if (postDesktopMessage({ method: 'authLogout' })) return
+      const logOut = () => postDesktopMessage({ method: 'authLogout' })
+      if (turns.length > 0) {
+        // Whoever closes the window at once has logged out all the same.
+        for (const type of leavingEvents) addEventListener(type, logOut)
+        const stored = Effect.promise(() => Promise.allSettled(turns.map((turn) => cloud.saveAssistantTurn(turn))))
+        yield* Effect.timeoutOption(stored, TURNS_WITHIN_MS)
+        for (const type of leavingEvents) removeEventListener(type, logOut)
+        cloud.forget()
+      }
+      if (logOut()) return
       yield* Effect.exit(
         Effect.promise(() => fetch('/api/auth/logout', { method: 'POST', credentials: 'same-origin' })),
       )

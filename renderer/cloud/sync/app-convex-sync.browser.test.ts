@@ -243,6 +243,13 @@ test('a turn that ends with the program is over for other devices, too', async (
   leave()
   expect([await takeUp(true), await takeUp(false, 'other')]).toEqual([[], []])
   expect(running).toEqual([turn.turnId])
+  // Somebody who logs out meanwhile finds it when they are back.
+  const other = open()
+  other.enter('hal')
+  await other.saveLeftWrites(async () => {
+    other.forget()
+    return { isRunning: false }
+  })
   expect(await takeUp(false, 'c')).toEqual([['Half', 'interrupted']])
 })
 

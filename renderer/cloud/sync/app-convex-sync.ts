@@ -158,6 +158,7 @@ export class AppConvexSyncService {
       if (endedIn && !(hasNoEnding && write.conversationId === endedIn)) continue
       if (hasNoEnding && (await isInHand(write))) continue
       const { isRunning, prompt, reply } = await readHere(write.conversationId)
+      if (accountId !== this.#writes.accountId) break
       const said = prompt?.text.length === write.length ? prompt : undefined
       if (hasNoEnding && isRunning) {
         running.push(write)
