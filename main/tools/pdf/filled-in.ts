@@ -1,7 +1,14 @@
 import type { PDFPageProxy } from 'pdfjs-dist/legacy/build/pdf.mjs'
 import { type JsonRecord, recordOf, textOf } from '#shared/json/fields.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
-import type { FilledIn } from './join-pdf-text-items.ts'
+
+/** What somebody has written on the page, and two corners of its box. */
+export interface FilledIn {
+  /** By which the page's tree names it. */
+  readonly id: string
+  readonly text: string
+  readonly box: readonly number[]
+}
 
 /** What people have written into the fields of a page, ticked, and put on it as text boxes. Passwords aren't read. */
 export async function readFilledIn(page: PDFPageProxy): Promise<FilledIn[]> {
@@ -9,7 +16,8 @@ export async function readFilledIn(page: PDFPageProxy): Promise<FilledIn[]> {
     const annotations: readonly JsonRecord[] = await page.getAnnotations()
     return annotations.flatMap((annotation) => {
       const text = writtenIn(annotation)?.replace(/\r\n?/g, '\n').trim()
-      return text && Array.isArray(annotation.rect) ? [{ text, box: annotation.rect.map(Number) }] : []
+      const { id, rect } = annotation
+      return text && Array.isArray(rect) ? [{ id: String(id), text, box: rect.map(Number) }] : []
     })
   } catch (error) {
     logNonFatalError('pdfReader', error, 'read-fields')

@@ -45,6 +45,22 @@ test('what was filled in stands beside its label', async () => {
   expect(text).toBe('Name  Ada\nCode\nLand  Britain\nPaid  [x]\nLeft\nNote\n\nThanks!')
 })
 
+test('a page is read in the order that its file tells', async () => {
+  const text = (mark: number, x: number, y: number, words: string) =>
+    `/P << /MCID ${mark} >> BDC BT /F1 12 Tf ${x} ${y} Td (${words}) Tj ET EMC`
+  // Its table of marks, then the order of the parts, of which one is the field.
+  const more = [
+    '<< /Type /StructTreeRoot /K 8 0 R /ParentTree << /Nums [0 [9 0 R 10 0 R 11 0 R] 1 12 0 R] >> >>',
+    '<< /Type /StructElem /S /Document /P 7 0 R /K [10 0 R 12 0 R 9 0 R 11 0 R] >>',
+    ...[0, 1, 2].map((mark) => `<< /Type /StructElem /S /P /P 8 0 R /Pg 5 0 R /K ${mark} >>`),
+    '<< /Type /StructElem /S /Form /P 8 0 R /Pg 5 0 R /K << /Type /OBJR /Obj 13 0 R >> >>',
+    '<< /Subtype /Widget /Rect [72 678 200 694] /FT /Tx /V (Ada) /StructParent 1 >>',
+  ]
+  const page = `${text(0, 300, 700, 'Born')} ${text(1, 72, 700, 'Name')} ${text(2, 300, 682, '1815')}`
+  const options = { catalog: '/StructTreeRoot 7 0 R', page: '/StructParents 0 /Annots [13 0 R]', more }
+  expect((await inspectPdfBuffer(pdf([page], options), limits)).text).toBe('Name\nAda\nBorn\n1815')
+})
+
 test('a reader learns that there is more', async () => {
   const book = pdf([prices, prices])
   const cut = await inspectPdfBuffer(book, { ...limits, maxChars: 20 })

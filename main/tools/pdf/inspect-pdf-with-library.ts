@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import path from 'node:path'
 import { fileURLToPath } from 'node:url'
-import type { PDFDocumentProxy } from 'pdfjs-dist/legacy/build/pdf.mjs'
+import type { PDFDocumentProxy, PDFPageProxy } from 'pdfjs-dist/legacy/build/pdf.mjs'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { readFilledIn } from './filled-in.ts'
 import { joinPdfTextItems } from './join-pdf-text-items.ts'
@@ -15,11 +15,15 @@ import {
   type PdfPage,
   type PdfWish,
 } from './pdf-document.ts'
+import type { PagePart } from './read-along-tree.ts'
 
 const { getDocument, OPS, VerbosityLevel } = await loadLibrary()
 
 /** The first pages tell what kind of document it is. */
 const pagesSearchedForImages = 12
+/** A table of many pages stands in the tree of each one as a whole. That takes time: what comes later is read as it's drawn. */
+const mostParts = 50_000
+const mostPagesWithTree = 100
 const mostHeadings = 100
 const deepestHeading = 4
 
@@ -56,8 +60,12 @@ export async function inspectPdfWithLibrary(
     verbosity: VerbosityLevel.ERRORS,
   }).promise
   const pages: PdfPage[] = []
-  for (const page of parsePdfPageRange(wanted, file.numPages, maxPages)) {
-    pages.push({ page, text: await readPage(file, page), imageCount: 0 })
+  let partsLeft = file.numPages > mostPagesWithTree ? 0 : mostParts
+  for (const number of parsePdfPageRange(wanted, file.numPages, maxPages)) {
+    const page = await file.getPage(number)
+    const tree = partsLeft > 0 ? await page.getStructTree() : null
+    if (tree) partsLeft -= partsIn(tree)
+    pages.push({ page: number, text: await readPage(page, tree), imageCount: 0 })
   }
   const metadata = await readMetadata(file)
   const outline = includeOutline ? await readOutline(file) : undefined
@@ -68,16 +76,14 @@ export async function inspectPdfWithLibrary(
   return countImages || !isClear ? { ...document, pages: await withImages(file, pages, !countImages) } : document
 }
 
-async function readPage(file: PDFDocumentProxy, number: number): Promise<string> {
-  const page = await file.getPage(number)
-  const { items } = await page.getTextContent()
+async function readPage(page: PDFPageProxy, tree: PagePart | null): Promise<string> {
+  const { items } = await page.getTextContent({ includeMarkedContent: true })
   const filledIn = await readFilledIn(page)
   page.cleanup()
-  return joinPdfTextItems(
-    items.filter((item) => 'str' in item),
-    filledIn,
-  )
+  return joinPdfTextItems(items, filledIn, tree)
 }
+
+const partsIn = ({ children = [] }: PagePart): number => children.reduce((sum, part) => sum + partsIn(part), 1)
 
 async function readMetadata(file: PDFDocumentProxy): Promise<PdfMetadata> {
   const { info } = await file.getMetadata()

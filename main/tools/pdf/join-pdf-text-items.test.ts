@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { joinPdfTextItems, type TextItem } from './join-pdf-text-items.ts'
+import { joinPdfTextItems } from './join-pdf-text-items.ts'
+import type { TextItem } from './page-lines.ts'
 
 const at = (x: number, y: number, str: string, more: Partial<TextItem> = {}): TextItem => {
   return { str, dir: 'ltr', transform: [10, 0, 0, 10, x, y], width: 5 * str.length, height: 10, ...more }

@@ -1,8 +1,8 @@
 import bidiFactory from 'bidi-js'
-import type { Piece } from './join-pdf-text-items.ts'
+import type { Piece } from './page-lines.ts'
 
 /** How most of the page is read, and how the paragraph. */
-interface Direction {
+export interface Direction {
   readonly isPageFromRight: boolean
   readonly isFromRight: boolean
 }
@@ -54,7 +54,7 @@ function cellsOf(pieces: readonly Piece[], textOf: (piece: Piece) => string, rea
   let space: Piece | undefined
   const end = () => {
     const text = cell.replace(/(?<![ \t])[ \t]+$/, '')
-    if (text) cells.push(last?.isFilledIn ? text : read(text))
+    if (text) cells.push(last?.isRead ? text : read(text))
     cell = ''
   }
   for (const piece of pieces.toSorted((a, b) => a.x - b.x)) {
@@ -78,7 +78,7 @@ function cellsOf(pieces: readonly Piece[], textOf: (piece: Piece) => string, rea
 function gapBetween(last: Piece, next: Piece): string {
   const gap = next.x - (last.x + last.width)
   const height = Math.min(last.height, next.height)
-  if (last.isFilledIn || next.isFilledIn || gap > Math.max(24, 2.2 * height)) return '  '
+  if (last.isRead || next.isRead || gap > Math.max(24, 2.2 * height)) return '  '
   return gap > Math.max(1.5, 0.18 * height) && !next.text.startsWith(' ') ? ' ' : ''
 }
 
@@ -101,8 +101,8 @@ const bidi = (bidiFactory as unknown as typeof bidiFactory.default)()
 type Levels = ReturnType<typeof bidi.getEmbeddingLevels>
 
 /** The letters of a piece as they stand on the page, from left to right. */
-const asSeen = ({ dir, isFilledIn, text }: Piece) =>
-  hasFromRight.test(text) && !isFilledIn
+const asSeen = ({ dir, isRead, text }: Piece) =>
+  hasFromRight.test(text) && !isRead
     ? flipped(text, bidi.getEmbeddingLevels(text, dir === 'rtl' ? 'rtl' : 'ltr'))
     : text
 

@@ -43,7 +43,7 @@ export async function searchPdfText(
 /** Lines end between words, behind a hyphen, and in Chinese and Japanese anywhere. */
 function patternOf(query: string): RegExp {
   const words = query.normalize('NFKC').split(/\s+/)
-  const gap = withoutBlanks.test(query) ? '\\s*' : '(?:-\\n\\s*)?'
+  const gap = withoutBlanks.test(query) ? '\\s*' : '(?:-\\s+)?'
   return new RegExp(words.map((word) => Array.from(word, RegExp.escape).join(gap)).join('\\s+'), 'giu')
 }
 
