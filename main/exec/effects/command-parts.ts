@@ -1,5 +1,18 @@
-import { filling, fillingOf, found, isFilledIn, quoted, unknown } from './fillings.ts'
-import { loops, OpenBlocks } from './open-blocks.ts'
+import type {
+  AndOr,
+  Assignment,
+  Command,
+  CommandNode,
+  CompoundList,
+  ParsedScript,
+  PipelineNode,
+  Redirection,
+  Statement,
+  Word,
+} from 'unbash'
+import { readShellLine } from '../../base/processes/shell-line.ts'
+import { filling, found, quoted } from './fillings.ts'
+import { innerCommands, type Run, readSum, textOfHereDoc, textOfWord, Unreadable, wordsOfTest } from './word-texts.ts'
 
 /** One command of a line, as the shell would start it. */
 export interface CommandPart {
@@ -11,10 +24,8 @@ export interface CommandPart {
   readonly reads: readonly string[]
   /** What it reads as if it were typed: the text behind `<<END`. */
   readonly input?: string
-  /** The shell has filled nothing into `input`, as behind `<<'END'`. */
-  readonly isInputPlain?: true
-  /** Gets what this one prints. For `while read a; do …; done < <(ls)` it stands behind the loop. */
-  readonly source?: CommandPart
+  /** It gets what these print. Where there are none, it gets something of which nobody can tell more. */
+  readonly sources?: readonly CommandPart[]
   /** The brackets around it, outermost first: where it goes by `cd` holds only within them. */
   readonly scope: readonly number[]
   /** The conditions on which it runs, outermost first: what it sets is sure only within them. */
@@ -23,11 +34,11 @@ export interface CommandPart {
   readonly isFallback?: true
   /** What stands before it has succeeded: it comes behind `&&`. */
   readonly isSequel?: true
-  /** It begins what runs instead of the commands before it: behind `else`, `elif` or the next pattern of `case`. */
+  /** It begins what runs instead of the commands before it: behind `else`, `elif` or a pattern of `case`. */
   readonly isElse?: true
   /** A loop begins with it. */
   readonly isLoop?: true
-  /** It ends the loop that has begun with this one. */
+  /** It ends the loop that has begun with this one, and has no words. */
   readonly loop?: CommandPart
 }
 
@@ -39,12 +50,6 @@ export const textsOf = ({ appends, reads, words, writes }: CommandPart): readonl
   ...reads,
 ]
 
-/** Stands for `<(…)`, as the shell itself names it. */
-export const innerCommands = '/dev/fd/63'
-
-/** Words of the shell that stand before a command; `-p` belongs to `time`. */
-export const leadingWords = ['if', 'then', 'elif', 'else', 'while', 'until', 'do', '!', '{', 'time', '-p', 'coproc']
-
 /** Of a function, with its name and what it does: `function`, `f`, `{ ls; }`. */
 export const defining = 'function'
 /** It does nothing with what it gets. */
@@ -54,12 +59,17 @@ const deepest = 20
 const mostParts = 1000
 const mostWords = 1000
 
-/** All commands of a line, also those within brackets and words. Nothing when it can't be read whole, or is too long. */
+/**
+ * All commands of a line in the order in which they run, also those within brackets and words. Nothing when it can't be read
+ * whole, or is too long.
+ */
 export function commandParts(line: string): readonly CommandPart[] | undefined {
-  const parts: OpenCommand[] = []
+  const tree = readShellLine(line)
+  if (!tree) return
+  const layout = new Layout()
   try {
-    new LineReader(line, parts, [0]).readCommands()
-    return countWords(parts) > mostWords ? undefined : parts
+    layout.addAll(tree.commands, { scope: [0], branch: [], fed: {}, text: line })
+    return layout.parts
   } catch (error) {
     // Thousands of open brackets end the stack.
     if (error instanceof Unreadable || error instanceof RangeError) return
@@ -67,384 +77,267 @@ export function commandParts(line: string): readonly CommandPart[] | undefined {
   }
 }
 
-const countWords = (parts: readonly CommandPart[]): number => parts.reduce((sum, part) => sum + textsOf(part).length, 0)
-
-/** What stands for them behind a backslash, as in `$'a\n'`. */
-const spaces: Readonly<Record<string, string>> = { n: '\n', r: '\r', t: '\t' }
-
-const longestRange = 100
-/** `{1..3}` is `{1,2,3}`, and `{01..12}` keeps its zeros. Of a long one any name may be meant. */
-function listOf(start: number, end: number, digits: number): string {
-  const numbers = Array.from({ length: Math.min(Math.abs(end - start) + 1, longestRange + 1) }, (_, index) =>
-    String(start < end ? start + index : start - index).padStart(digits, '0'),
-  )
-  return numbers.length > longestRange ? '*' : numbers.length > 1 ? `{${numbers.join()}}` : numbers[0]!
-}
-
-class Unreadable extends Error {}
-
-interface OpenCommand {
-  words: string[]
-  writes: string[]
-  appends: string[]
-  reads: string[]
+interface OpenPart extends Omit<CommandPart, 'words' | 'writes' | 'appends' | 'reads'> {
+  readonly words: string[]
+  readonly writes: string[]
+  readonly appends: string[]
+  readonly reads: string[]
   input?: string
-  isInputPlain?: true
-  source?: CommandPart
-  scope: readonly number[]
-  branch: readonly number[]
+  sources?: readonly CommandPart[]
   isFallback?: true
   isSequel?: true
   isElse?: true
   isLoop?: true
-  loop?: CommandPart
 }
 
-interface PendingText {
-  readonly command: OpenCommand
-  readonly end: string
-  readonly isPlain: boolean
-  readonly isIndented: boolean
+/** What holds for the commands at a place of the tree. */
+interface Around extends Pick<CommandPart, 'scope' | 'branch'> {
+  /** What they read, unless they say otherwise. */
+  readonly fed: Pick<CommandPart, 'input' | 'sources'>
+  /** In it, places of the tree count. Between backticks that is a text of its own. */
+  readonly text: string
 }
 
-class LineReader {
-  readonly #text: string
-  readonly #parts: OpenCommand[]
-  readonly #scope: readonly number[]
-  #at = 0
-  #command: OpenCommand
-  #pending: PendingText[] = []
-  readonly #blocks: OpenBlocks<OpenCommand>
-  /** Between the brackets of `a=(b c)`, also over several lines. */
-  #isList = false
-  /** A command has to follow, perhaps on the next line. */
-  #isOpen = false
+/**
+ * Goes through the tree of a line, and lays its commands out one behind the other. One that it passed over would run unasked. So
+ * it has a case for each kind of node, and any other makes the line unreadable.
+ */
+class Layout {
+  readonly parts: OpenPart[] = []
+  #words = 0
+  #places = 0
+  readonly #taken = new Set<Around['fed']>()
 
-  constructor(text: string, parts: OpenCommand[], scope: readonly number[], branch: readonly number[] = []) {
-    if (scope.length > deepest) throw new Unreadable()
-    this.#text = text
-    this.#parts = parts
-    this.#scope = scope
-    this.#blocks = new OpenBlocks(branch, parts.length)
-    this.#command = this.#newCommand()
+  /** Gives those whose output goes on from there. */
+  addAll(statements: readonly Statement[], around: Around): readonly CommandPart[] {
+    return statements.flatMap(({ background, command }) => {
+      // Nothing changes by it for those that follow: `cd web && npm start & rm -r tmp`.
+      const own = background ? this.#inBrackets(around) : around
+      return command.type === 'AndOr' ? this.#addJoined(command, own) : this.#addPipe(command, own)
+    })
   }
 
-  /** Up to the end of the text, or behind the bracket that closes these commands. */
-  readCommands(end = ''): void {
-    while (this.#at < this.#text.length) {
-      const isClosing = this.#text[this.#at] === ')' && this.#blocks.cases === 0
-      if (isClosing && end !== ')') throw new Unreadable()
-      if (isClosing) this.#at++
-      else this.#readNext()
-      if (isClosing || (end === '}' && this.#blocks.groups < 0)) {
-        this.#endCommand()
-        return
+  #addList = ({ commands }: CompoundList, around: Around) => this.addAll(commands, around)
+
+  #inBrackets(around: Around): Around {
+    if (around.scope.length > deepest) throw new Unreadable()
+    return { ...around, scope: [...around.scope, ++this.#places] }
+  }
+
+  #onCondition = (around: Around): Around => ({ ...around, branch: [...around.branch, ++this.#places] })
+
+  /** Marks the first one of those that are added. */
+  #marked<Added>(mark: 'isFallback' | 'isSequel' | 'isElse' | 'isLoop', add: () => Added): Added {
+    const start = this.parts.length
+    const added = add()
+    const first = this.parts[start]
+    if (first) first[mark] = true
+    return added
+  }
+
+  /** In `a && b && c` the last one runs only if the others have, in `a || b && c` also without the second one. */
+  #addJoined({ commands, operators }: AndOr, around: Around): readonly CommandPart[] {
+    let conditions: readonly number[] = []
+    return commands.flatMap((command, index) => {
+      const [before, sign] = [operators[index - 2], operators[index - 1]]
+      if (!sign) return this.#addPipe(command, around)
+      if (sign !== before) conditions = [++this.#places]
+      else if (sign === '||') conditions = [...conditions, ++this.#places]
+      const own = { ...around, branch: [...around.branch, ...conditions] }
+      const isFallback = (sign === '||') !== isNegated(commands[index - 1]!)
+      return this.#marked(isFallback ? 'isFallback' : 'isSequel', () => this.#addPipe(command, own))
+    })
+  }
+
+  /**
+   * What its parts set ends with them. Only zsh runs the last one itself, so what that sets holds there for those that follow,
+   * and in other shells it doesn't: as on a condition.
+   */
+  #addPipe(node: PipelineNode, around: Around): readonly CommandPart[] {
+    if (node.type !== 'Pipeline') return this.#addCommand(node, around)
+    let printing: readonly CommandPart[] = []
+    for (const [index, command] of node.commands.entries()) {
+      const own = index === 0 ? around : { ...this.#onCondition(around), fed: { sources: printing } }
+      printing = this.#addCommand(command, index < node.commands.length - 1 ? this.#inBrackets(own) : own)
+    }
+    return printing
+  }
+
+  #addCommand(node: CommandNode, around: Around): readonly CommandPart[] {
+    const run = this.#runIn(around)
+    switch (node.type) {
+      case 'Command':
+        return [this.#addSimple(node, around)]
+      case 'Redirected': {
+        const part = newPart(around)
+        const fed = node.redirects.reduce((before, each) => this.#redirect(each, part, around) ?? before, around.fed)
+        if (textsOf(part).length > 0) this.#push(part)
+        return this.#addCommand(node.command, { ...around, fed })
       }
-    }
-    if (end) throw new Unreadable()
-    this.#endCommand()
-  }
-
-  #readNext(): void {
-    const char = this.#text[this.#at]!
-    if (char === '(') this.#openBracket()
-    else if (/[<>]/.test(char) || this.#startsWith('&>')) this.#readRedirection()
-    else if (/[\s|&;#)]/.test(char)) this.#readSign()
-    else this.#addWord(this.#readWord())
-  }
-
-  /** What stands between words and commands. */
-  #readSign(): void {
-    const [sign = ''] = /^(?:\|[|&]|&&|.)/s.exec(this.#text.slice(this.#at, this.#at + 2)) ?? []
-    this.#at += sign.length
-    const goesOn = sign === '\n' && this.#isOpen && textsOf(this.#command).length === 0
-    if (/^[\n;&|]/.test(sign) && !this.#isList && !goesOn) {
-      this.#endCommand(sign === '|' || sign === '|&')
-      if (sign === '&') this.#separate(this.#blocks.first)
-      if (/^\|&?$/.test(sign)) this.#separate(this.#blocks.firstOfPart)
-      this.#blocks.join(sign, this.#at, this.#parts.length)
-      this.#isOpen = /^(?:&&|\|)/.test(sign)
-      if (sign === '||') this.#command.isFallback = true
-      if (sign === '&&') this.#command.isSequel = true
-    }
-    if (sign === '\n') this.#readPendingTexts()
-    // Behind a pattern of `case`.
-    if (sign === ')') {
-      this.#command = this.#newCommand()
-      this.#command.isElse = true
-      this.#blocks.change('else', this.#at, this.#command, this.#parts.length)
-    }
-    if (sign === '#') this.#at += this.#text.slice(this.#at).search(/\n|$/)
-  }
-
-  /** In the background, or before a pipe, nothing changes for those that follow: `cd web && npm start & rm -r tmp`. */
-  #separate(first: number): void {
-    const depth = this.#scope.length
-    for (const part of this.#parts.slice(first)) {
-      part.scope = [...this.#scope, -this.#at, ...part.scope.slice(depth)]
-      if (part.scope.length > deepest) throw new Unreadable()
-    }
-  }
-
-  #newCommand(source?: CommandPart): OpenCommand {
-    return { words: [], writes: [], appends: [], reads: [], scope: this.#scope, branch: [], ...(source && { source }) }
-  }
-
-  #endCommand(isPipe = false): void {
-    const command = this.#command
-    command.branch = this.#branch
-    if (textsOf(command).length > 0) this.#parts.push(command)
-    if (this.#parts.length > mostParts) throw new Unreadable()
-    const last = this.#parts.at(-1)
-    this.#command = this.#newCommand(isPipe ? last : undefined)
-  }
-
-  get #branch(): readonly number[] {
-    return this.#blocks.branch
-  }
-
-  #addWord(word: string): void {
-    const { words } = this.#command
-    // All of them are looked through for each new one.
-    if (words.length === mostWords) throw new Unreadable()
-    if (words.every((each) => leadingWords.includes(each))) {
-      this.#blocks.change(word, this.#at, this.#command, this.#parts.length)
-      if (word === 'else' || word === 'elif') this.#command.isElse = true
-      if (loops.includes(word)) this.#command.isLoop = true
-      if (word === 'done' && this.#blocks.lastLoop) this.#command.loop = this.#blocks.lastLoop
-    }
-    // `for a do`
-    if (word === 'do' && words.at(-2) === 'for') {
-      this.#endCommand()
-      this.#blocks.change(word, this.#at, this.#command, this.#parts.length)
-    }
-    // The number of a stream before its redirection.
-    if (/^\d+$/.test(word) && /[<>]/.test(this.#text[this.#at] ?? '')) return
-    this.#command.words.push(word)
-    if (words.length === 2 && words[0] === defining) this.#readFunction(word)
-  }
-
-  /** What it does is told where it is called. */
-  #readFunction(name: string): void {
-    const [before] = /^\s*(?:\(\s*\)\s*)?/.exec(this.#text.slice(this.#at, this.#at + 99))!
-    const start = this.#at + before.length
-    const inner = new LineReader(this.#text, [], [...this.#scope, start], this.#branch)
-    inner.#at = start + 1
-    inner.readCommands(this.#text[start] === '{' ? '}' : ')')
-    this.#at = inner.#at
-    this.#command.words = [defining, name, this.#text.slice(start, this.#at)]
-  }
-
-  #startsWith(text: string): boolean {
-    return this.#text.startsWith(text, this.#at)
-  }
-
-  /** A group of commands, the head of a function, or a list that a variable gets. */
-  #openBracket(): void {
-    const { words } = this.#command
-    if (words.at(-1) === 'for' && this.#startsWith('((')) {
-      const [, counter = ''] = /^\(\(\s*(\w+)/.exec(this.#text.slice(this.#at, this.#at + 99)) ?? []
-      words.push(counter, 'in', this.#readSum())
-      this.#endCommand() // `do` may follow without a semicolon
-      return
-    }
-    this.#at++
-    if (words.every((word) => leadingWords.includes(word))) {
-      this.#readInner(')')
-      this.#isOpen = false
-      return
-    }
-    if (words.at(-1)?.endsWith('=')) {
-      words[words.length - 1] += this.#readList()
-      return
-    }
-    if (/^\s*\)/.test(this.#text.slice(this.#at, this.#at + 9))) {
-      this.#at = this.#text.indexOf(')', this.#at) + 1
-      this.#readFunction(words.at(-1)!)
-      return
-    }
-    throw new Unreadable()
-  }
-
-  /** `(a b c)`: what it holds is what a command would print for it. */
-  #readList(): string {
-    const first = this.#parts.length
-    const inner = new LineReader(this.#text, this.#parts, [...this.#scope, this.#at], this.#branch)
-    inner.#isList = true
-    inner.#command.words.push(listing)
-    inner.#at = this.#at
-    inner.readCommands(')')
-    this.#at = inner.#at
-    return this.#outputSince(first)
-  }
-
-  /** Commands with a scope of their own, from here to the closing bracket. */
-  #readInner(end: string, parts = this.#parts, source?: CommandPart): void {
-    const inner = new LineReader(this.#text, parts, [...this.#scope, this.#at + 1], this.#branch)
-    inner.#command = inner.#newCommand(source)
-    if (this.#command.isFallback) inner.#command.isFallback = true
-    if (this.#command.isSequel) inner.#command.isSequel = true
-    if (this.#command.isElse) inner.#command.isElse = true
-    inner.#at = this.#at
-    inner.readCommands(end)
-    this.#at = inner.#at
-  }
-
-  #readRedirection(): void {
-    const [sign = ''] = /^(?:&>>?|<<<|<<-?|<>|<&|<|>>|>&|>\||>)/.exec(this.#text.slice(this.#at, this.#at + 3)) ?? []
-    this.#at += sign.length
-    const isFile = sign === '<' || sign === '>'
-    if (isFile && this.#text[this.#at] === '(') {
-      this.#command.words.push(this.#readInnerFile(sign, 1))
-      return
-    }
-    while (/[ \t]/.test(this.#text[this.#at] ?? '')) this.#at++
-    const start = this.#at
-    const word = isFile && this.#startsWith(`${sign}(`) ? this.#readInnerFile(sign, 2) : this.#readWord()
-    if (this.#at === start) throw new Unreadable()
-    const isOfLoop = this.#command.words[0] === 'done' && sign.startsWith('<')
-    const command = (isOfLoop && this.#blocks.lastLoop) || this.#command
-    if (word === innerCommands && sign === '<') command.source ??= this.#parts.at(-1)
-    if (sign === '<<' || sign === '<<-') {
-      const isPlain = /['"\\]/.test(this.#text.slice(start, this.#at))
-      this.#pending.push({ command, end: word, isPlain, isIndented: sign === '<<-' })
-    } else if (sign === '<<<') {
-      command.input = word
-      if (!isFilledIn(word)) command.isInputPlain = true
-    } else if (/&$/.test(sign) && /^(\d+|-)$/.test(word))
-      return // another stream
-    else if (sign.startsWith('<')) command.reads.push(word)
-    else (sign.endsWith('>>') ? command.appends : command.writes).push(word)
-    if (sign === '<>') command.appends.push(word)
-  }
-
-  /** Commands whose output or input is used as a file. The bracket before them ends after so many characters. */
-  #readInnerFile(sign: string, opened: number): string {
-    this.#at += opened
-    this.#readInner(')', this.#parts, sign === '>' ? this.#command : undefined)
-    return innerCommands
-  }
-
-  /** The lines after this one belong to commands that have asked for them. */
-  #readPendingTexts(): void {
-    for (const { command, end, isIndented, isPlain } of this.#pending.splice(0)) {
-      const lines: string[] = []
-      while (this.#at < this.#text.length) {
-        const next = this.#text.indexOf('\n', this.#at)
-        const line = this.#text.slice(this.#at, next < 0 ? undefined : next)
-        this.#at = next < 0 ? this.#text.length : next + 1
-        const plain = isIndented ? line.replace(/^\t+/, '') : line
-        if (plain === end) break
-        lines.push(plain)
+      case 'BraceGroup':
+        return this.#addList(node.body, around)
+      case 'Subshell':
+        return this.#addList(node.body, this.#inBrackets(around))
+      case 'If': {
+        const addThen = ({ clause, then }: Pick<typeof node, 'clause' | 'then'>, own: Around) => [
+          ...this.#addList(clause, own),
+          ...this.#addList(then, this.#onCondition(around)),
+        ]
+        const otherwise = node.else
+        return [
+          ...addThen(node, around),
+          ...node.elif.flatMap((each) => this.#marked('isElse', () => addThen(each, this.#onCondition(around)))),
+          ...(otherwise ? this.#marked('isElse', () => this.#addList(otherwise, this.#onCondition(around))) : []),
+        ]
       }
-      const text = lines.join('\n')
-      if (isPlain) command.isInputPlain = true
-      else new LineReader(text, this.#parts, [...this.#scope, this.#at + 1], this.#branch).#readFilledText('')
-      command.input = isPlain ? text : text.replace(/\\(?:([$`\\])|\n)/g, '$1')
-    }
-  }
-
-  /** Stops before what ends a word. */
-  #readWord(): string {
-    let word = ''
-    while (this.#at < this.#text.length) {
-      const char = this.#text[this.#at]!
-      if (/[\s;&|<>()]/.test(char)) break
-      this.#at++
-      if (char === '$' && this.#text[this.#at] === '"') continue // to be translated
-      if (char === '\\') {
-        const next = this.#text[this.#at++] ?? ''
-        word += next === '\n' ? '' : next
-      } else if (char === "'") word += this.#readUpTo("'")
-      else if (char === '"') word += quoted(this.#readFilledText('"'))
-      else if (char === '$' || char === '`') word += this.#readFilling(char)
-      else if (char === '{') word += this.#readBraces()
-      else word += char
-    }
-    return word
-  }
-
-  #readUpTo(end: string): string {
-    const place = this.#text.indexOf(end, this.#at)
-    if (place < 0) throw new Unreadable()
-    const text = this.#text.slice(this.#at, place)
-    this.#at = place + end.length
-    return text
-  }
-
-  /** Text between double quotation marks, or behind `<<END`: the shell fills in variables and the output of commands. */
-  #readFilledText(end: string): string {
-    let text = ''
-    while (this.#at < this.#text.length) {
-      const char = this.#text[this.#at++]!
-      if (char === end) return text
-      if (char === '\\' && /["$`\\\n]/.test(this.#text[this.#at] ?? '')) {
-        const next = this.#text[this.#at++]
-        text += next === '\n' ? '' : next
-      } else text += char === '$' || char === '`' ? this.#readFilling(char) : char
-    }
-    if (end) throw new Unreadable()
-    return text
-  }
-
-  /** Behind a `$` or a backtick. */
-  #readFilling(sign: string): string {
-    if (sign === '`') {
-      let inner = ''
-      for (let char = this.#text[this.#at++]; char !== '`'; char = this.#text[this.#at++]) {
-        if (char === undefined) throw new Unreadable()
-        inner += char === '\\' ? (this.#text[this.#at++] ?? '') : char
+      case 'Case':
+        textOfWord(node.word, run)
+        return node.items.flatMap(({ body, pattern }) => {
+          for (const word of pattern) textOfWord(word, run)
+          return this.#marked('isElse', () => this.#addList(body, this.#onCondition(around)))
+        })
+      case 'For':
+      case 'Select': {
+        const values = node.wordlist?.map((word) => textOfWord(word, run))
+        return this.#addFor([plainNameOf(node.name), ...(values ? ['in', ...values] : [])], node.body, around)
       }
-      const first = this.#parts.length
-      new LineReader(inner, this.#parts, [...this.#scope, this.#at], this.#branch).readCommands()
-      return this.#outputSince(first)
+      case 'ArithmeticFor': {
+        const head = around.text.slice(node.pos, node.body.pos)
+        for (const sum of [node.initialize, node.test, node.update]) readSum(sum, sum ? '' : head, run)
+        return this.#addFor([/^for\s*\(\(\s*(\w+)/.exec(head)?.[1] ?? '', 'in', found], node.body, around)
+      }
+      case 'While': {
+        const start = this.parts.length
+        const printing = [
+          ...this.#marked('isLoop', () => this.#addList(node.clause, around)),
+          ...this.#addList(node.body, this.#onCondition(around)),
+        ]
+        this.#push({ ...newPart(around), loop: this.parts[start]! })
+        return printing
+      }
+      case 'TestCommand':
+        return [this.#push({ ...newPart(around), words: ['[[', ...wordsOfTest(node.expression, run), ']]'] })]
+      case 'ArithmeticCommand':
+        readSum(node.expression, node.body, run)
+        return [this.#push({ ...newPart(around), words: ['let', node.body] })]
+      case 'Function': {
+        // What it does is told where it is called.
+        const body = around.text.slice(node.body.pos, node.body.end)
+        this.#push({ ...newPart(around), words: [defining, plainNameOf(node.name), body] })
+        return []
+      }
+      case 'Coproc':
+        if (node.body.type === 'CompoundList') throw new Unreadable()
+        this.#addCommand(node.body, { ...this.#inBrackets(around), fed: { sources: [] } })
+        return []
+      default:
+        throw new Unreadable(node satisfies never)
     }
-    if (this.#startsWith('((')) return this.#readSum()
-    if (this.#startsWith('(')) {
-      this.#at++
-      const first = this.#parts.length
-      this.#readInner(')')
-      return this.#outputSince(first)
-    }
-    if (this.#startsWith('{')) {
-      this.#at++
-      return fillingOf(this.#readFilledText('}'))
-    }
-    if (this.#startsWith("'")) {
-      this.#at++
-      const text = this.#readUpTo("'").replace(/\\(.)/gs, (all, sign: string) => spaces[sign] ?? all)
-      return text.includes('\\') ? unknown : text
-    }
-    const [name = ''] = /^(?:[a-z_]\w*|[\d@*#?$!-])/i.exec(this.#text.slice(this.#at, this.#at + 99)) ?? []
-    this.#at += name.length
-    if (!name) return '$'
-    if (/^[$?!#]$/.test(name)) return found // a number
-    return name === '*' || name === '-' ? unknown : filling(name)
   }
 
-  /** A number, but the shell also fills in the output of commands. */
-  #readSum(): string {
-    this.#at += 2
-    const sum = this.#readUpTo('))')
-    if (/^[^(]*\)/.test(sum)) throw new Unreadable() // commands after all: `$((ls); ls)`
-    new LineReader(sum, this.#parts, [...this.#scope, this.#at], this.#branch).#readFilledText('')
-    return found
+  #addFor(words: readonly string[], body: CompoundList, around: Around): readonly CommandPart[] {
+    const begin = this.#push({ ...newPart(around), words: ['for', ...words], isLoop: true })
+    const printing = this.#addList(body, this.#onCondition(around))
+    this.#push({ ...newPart(around), loop: begin })
+    return printing
   }
 
-  #outputSince(first: number): string {
-    const end = this.#parts.length
-    if (first === end) throw new Unreadable() // nothing runs there, so it was meant otherwise
-    return filling(`${first}:${end}`)
-  }
-
-  /** `{a,b}` makes several words of one. They lie in the same folder, unless one leads elsewhere. */
-  #readBraces(): string {
-    const [range = '', start, end] = /^(\d+)\.\.(\d+)\}/.exec(this.#text.slice(this.#at, this.#at + 30)) ?? []
-    if (range) {
-      this.#at += range.length
-      return listOf(Number(start), Number(end), start!.length)
+  #addSimple({ name, prefix, suffix }: Command, around: Around): CommandPart {
+    const part = newPart(around)
+    const run = this.#runIn(around, part)
+    let fed = this.#take(around.fed)
+    for (const each of [...prefix, ...(name ? [name] : []), ...suffix]) {
+      if (each.type === 'Word') part.words.push(textOfWord(each, run))
+      else if (each.type === 'Assignment') part.words.push(this.#settingOf(each, around))
+      else fed = this.#redirect(each, part, around) ?? fed
     }
-    const [list = ''] = /^[^\s{}]*,[^\s{}]*\}/.exec(this.#text.slice(this.#at, this.#at + 200)) ?? []
-    return /(?:^|,)[/~]|\.\.|[$`]/.test(list) ? `{${unknown}` : '{'
+    return this.#push(Object.assign(part, fed))
   }
+
+  /** The first command reads it. What that leaves for others, nobody can tell. */
+  #take(fed: Around['fed']): Around['fed'] {
+    const isLeft = this.#taken.has(fed) && (fed.sources || fed.input !== undefined)
+    this.#taken.add(fed)
+    return isLeft ? { sources: [] } : fed
+  }
+
+  #push(part: OpenPart): OpenPart {
+    this.#words += textsOf(part).length
+    this.parts.push(part)
+    if (this.parts.length > mostParts || this.#words > mostWords) throw new Unreadable()
+    return part
+  }
+
+  /** Notes a file that a sign names, and gives what the command reads by it. */
+  #redirect(node: Redirection, part: OpenPart, around: Around): Around['fed'] | undefined {
+    const run = this.#runIn(around, part)
+    if (node.type === 'HereDoc') return { input: quoted(textOfHereDoc(node, run)) }
+    const { operator, target } = node
+    if (!target) throw new Unreadable()
+    if (operator === '<<<') return { input: quoted(textOfWord(target, run)) }
+    const [inner] = target.parts ?? []
+    if (operator === '<' && inner?.type === 'ProcessSubstitution') {
+      part.reads.push(innerCommands)
+      return { sources: this.#addScript(inner.script, around) }
+    }
+    const file = textOfWord(target, run)
+    if (/&$/.test(operator) && /^(?:\d+-?|-)$/.test(file)) return // another stream
+    if (operator === '<>') part.appends.push(file)
+    if (!operator.startsWith('<')) (operator.endsWith('>>') ? part.appends : part.writes).push(file)
+    else part.reads.push(file)
+    return operator.startsWith('<') ? { sources: [] } : undefined
+  }
+
+  /** `a=b`, `a[1]+=b`, `a=(b c)` */
+  #settingOf({ append, index, name, value }: Assignment, around: Around): string {
+    const run = this.#runIn(around)
+    const key = index ? `[${textOfWord(index, run)}]` : ''
+    const held = value.type === 'Word' ? textOfWord(value, run) : this.#listOf(value.elements, around)
+    return `${name}${key}${append ? '+' : ''}=${held}`
+  }
+
+  /** What a list holds is what a command would print for it. */
+  #listOf(elements: readonly Word[], around: Around): string {
+    const start = this.parts.length
+    const words = elements.map((element) => textOfWord(element, this.#runIn(around)))
+    this.#push({ ...newPart(this.#inBrackets(around)), words: [listing, ...words] })
+    return this.#outputSince(start)
+  }
+
+  #outputSince = (start: number): string => filling(`${start}:${this.parts.length}`)
+
+  /** For the words at a place; `user` is the command that has them. */
+  #runIn(around: Around, user?: CommandPart): Run {
+    return (script, isFed) => {
+      const start = this.parts.length
+      this.#addScript(script, around, isFed ? user : undefined)
+      // Nothing runs there, so it was meant otherwise.
+      if (start === this.parts.length) throw new Unreadable()
+      return this.#outputSince(start)
+    }
+  }
+
+  #addScript(script: ParsedScript | undefined, around: Around, source?: CommandPart): readonly CommandPart[] {
+    if (!script || script.errors) throw new Unreadable()
+    const fed = { sources: source ? [source] : [] }
+    return this.addAll(script.commands, this.#inBrackets({ ...around, fed, text: script.source ?? around.text }))
+  }
+}
+
+const newPart = ({ branch, scope }: Around): OpenPart => ({
+  words: [],
+  writes: [],
+  appends: [],
+  reads: [],
+  scope,
+  branch,
+})
+
+const isNegated = (node: PipelineNode): boolean =>
+  node.type === 'Pipeline' && node.prefixes.some(({ type }) => type === 'Negation')
+
+/** Of a loop or a function. The shell may fill in another one, with what a command prints. */
+function plainNameOf({ parts, text }: Word): string {
+  if (parts) throw new Unreadable()
+  return text
 }

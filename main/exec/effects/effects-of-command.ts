@@ -1,7 +1,7 @@
 import path from 'node:path'
 import { isInside } from '../workspace/paths.ts'
-import { inputOf, isCodeHidden, standardInput } from './command-input.ts'
-import { type CommandPart, commandParts, defining, innerCommands, textsOf } from './command-parts.ts'
+import { isCodeHidden, standardInput } from './command-input.ts'
+import { type CommandPart, commandParts, defining, textsOf } from './command-parts.ts'
 import { namesServerElsewhere, reachesDatabase } from './database-effects.ts'
 import { endsByName } from './ended-by-name.ts'
 import { commandsFedBy } from './fed-commands.ts'
@@ -29,6 +29,7 @@ import { effectsOfProgram } from './program-effects.ts'
 import { effectsOfCode, effectsOfScript, runsCode } from './script-effects.ts'
 import { assignment, partStarter, startsAnother, toolStartedBy } from './started-programs.ts'
 import { nameIn, partSettings, Scopes, type Surroundings, withSettings } from './surroundings.ts'
+import { innerCommands } from './word-texts.ts'
 
 const longestLine = 100_000
 const deepest = 6
@@ -127,7 +128,7 @@ class LineJudge {
       scopes: this.#scopes,
       effectsOf: (part) => this.#judged.get(part) ?? this.#judgeAll([part]),
       // Also behind an option, as in `printf -vD`.
-      mentions: (variable) => new RegExp(`(?:^|[^\\w-]|-\\w*)${variable}(?!\\w)`).test(this.#rest),
+      mentions: (variable) => new RegExp(`(?:^|[^\\w-]|-\\w*)${RegExp.escape(variable)}(?!\\w)`).test(this.#rest),
     })
   }
 
@@ -183,6 +184,8 @@ class LineJudge {
   #isSure(part: CommandPart, { folder }: Surroundings): boolean {
     const [first, second] = this.#parts
     if (this.#depth > 0 || first?.words[0] !== 'cd' || textsOf(first).length > 2 || !second?.isSequel) return false
+    // `case $1 in a) cd src && D=docs;; esac`
+    if (first.branch.length > 0) return false
     const inner = this.#partsWithin(part)
     const between = this.#parts.slice(1, this.#parts.indexOf(part)).filter((each) => !inner.includes(each))
     return (
@@ -247,7 +250,7 @@ class LineJudge {
         [...settings, ...exported].filter((setting) => setting.startsWith('GIT_WORK_TREE=')),
       ),
       ...(folder.ways.length > 1 || this.#isMisleading(part, command) ? [misleading] : []),
-      ...(endsByName(part, [part.source, ...this.#partsWithin(part)], folder)
+      ...(endsByName(part, [...(part.sources ?? []), ...this.#partsWithin(part)], folder)
         ? [{ effect: 'changesOutside' } as const]
         : []),
       ...(this.#judgeShellWord(withoutStarter(command), given, part) ?? this.#judgeWords(command, given, part)),
@@ -283,8 +286,7 @@ class LineJudge {
       case 'shift':
         this.#scopes.keep(part, { given: around.given?.toSpliced(1, Number(args[0] ?? 1)) })
         return
-      case 'for':
-      case 'select': {
+      case 'for': {
         // `for a; do` goes through what the line was given.
         const values = args.length > 1 ? args.slice(2) : this.#values.fill(quoted(filling('@')), around)
         setAll(args.slice(0, 1), this.#rounds.valueOf(part, values, this.#parts, around.folder))
@@ -398,7 +400,7 @@ class LineJudge {
     const move = this.#parts[this.#parts.indexOf(part) - 1]
     const [name = ''] = withoutStarter(partSettings(move?.words ?? [])[1])
     const isAround = move?.scope.every((bracket, depth) => part.scope[depth] === bracket)
-    return moving.test(name) && isAround && !move?.words.includes('!') ? move : undefined
+    return moving.test(name) && isAround ? move : undefined
   }
 
   /** A loop isn't: while it runs, people save files. */
@@ -500,8 +502,9 @@ class LineJudge {
     const [script] = hasOption(args, 's') ? [] : operandsOf(args).filter((arg) => !standardInput.includes(arg))
     if (script?.includes(unknown) || script === innerCommands) return unclear
     if (script !== undefined) return [...around.folder.changing(), ...effectsOfScript(script, args)]
-    if (part?.input !== undefined) return this.#judgeLine(part.input, part.isInputPlain ? ofAnother : around)
-    return part?.source || part?.reads.length ? unclear : around.folder.changing()
+    if (part?.sources) return unclear
+    const input = this.#values.inputOf(part, around)
+    return input === undefined ? around.folder.changing() : this.#judgeLine(input, ofAnother)
   }
 
   #judgeStarter(
@@ -523,7 +526,7 @@ class LineJudge {
       ...(name === 'time' && hasOption(own, 'o', 'output') ? around.folder.changing() : []),
     ]
     if (name === 'xargs' || name === 'parallel') {
-      const fed = commandsFedBy(name, own, started, this.#values.foundBy(part?.source))
+      const fed = commandsFedBy(name, own, started, this.#values.foundBy(part?.sources))
       const judged = fed?.flatMap((each) =>
         typeof each === 'string' ? this.#judgeLine(each, around) : this.#judgeWords(each, around),
       )
@@ -543,7 +546,7 @@ class LineJudge {
   }
 
   #callOf(name: string, args: readonly string[], around: Surroundings, part?: CommandPart): ProgramCall {
-    const input = inputOf(part)
+    const input = this.#values.inputOf(part, around)
     return {
       ...around.folder,
       name,

@@ -10,18 +10,14 @@ const allContainers = /^(?:docker|podman)(?: container)? (?:ls|ps)(?: -[aq]+| --
  * Whether a command ends what others have started, among all that these commands find: `kill $(pgrep node)` does what
  * `pkill node` does.
  */
-export function endsByName(
-  { words }: CommandPart,
-  finding: readonly (CommandPart | undefined)[],
-  folder: Folder,
-): boolean {
-  const isFinder = (part?: CommandPart): boolean => {
-    const [name = '', ...args] = part?.words ?? []
-    return part !== undefined && ((finders.includes(name) && !seeksOwnProgram(args, folder)) || isFinder(part.source))
+export function endsByName({ words }: CommandPart, finding: readonly CommandPart[], folder: Folder): boolean {
+  const isFinder = (part: CommandPart): boolean => {
+    const [name = '', ...args] = part.words
+    return (finders.includes(name) && !seeksOwnProgram(args, folder)) || part.sources?.some(isFinder) === true
   }
   return (
     (words.includes('kill') && finding.some(isFinder)) ||
-    (endingContainers.test(words.join(' ')) && finding.some((part) => allContainers.test(part?.words.join(' ') ?? '')))
+    (endingContainers.test(words.join(' ')) && finding.some((part) => allContainers.test(part.words.join(' '))))
   )
 }
 

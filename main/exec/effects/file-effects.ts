@@ -1,5 +1,5 @@
 import path from 'node:path'
-import { fillings, foundAmong, isFilledIn, namesAmong, withFoundAs } from './fillings.ts'
+import { fillings, folderLeftOf, foundAmong, isFilledIn, namesAmong, withFoundAs } from './fillings.ts'
 import { anyBelow, foldersOfFind, namesOfFind } from './found-names.ts'
 import { type JudgedEffect, writing } from './judged-effect.ts'
 import { isPattern } from './key-places.ts'
@@ -67,23 +67,14 @@ function namesInBraces(word: string): readonly string[] {
 function arriving(sources: readonly string[], goal: string, call: ProgramCall): readonly JudgedEffect[] {
   // `cp -n` and `mv -n` leave alone what is there.
   if (/^(?:cp|mv)$/.test(call.name) && hasOption(call.args, 'n', 'no-clobber')) return copyingInto(goal, call)
-  // `for d in */; do cp LICENSE "$d"; done`
-  const goals = isPattern(goal) && !isFilledIn(goal) ? call.filesNamed(goal) : []
-  return (goals.length > 0 ? goals : [goal]).flatMap((each) => arrivingAt(each, sources, call))
-}
-
-function arrivingAt(goal: string, sources: readonly string[], call: ProgramCall): readonly JudgedEffect[] {
   const isFolder = call.isFolder(goal)
-  // Whatever comes there, this file goes.
-  if (!isFolder && call.isThere(goal)) {
-    const perhapsWithin = call.isHere ? [] : sources.map((source) => `${goal}/${path.basename(source)}`)
-    return [goal, ...perhapsWithin].flatMap((file) => call.replacing(file))
-  }
+  // Whatever comes there, this file goes. Behind stars there may be folders, too: `for d in */; do cp LICENSE "$d"; done`.
+  if (!isFolder && call.isThere(goal))
+    return [...call.replacing(goal), ...(call.mayBeFolder(goal) ? arrivingWithin(goal, sources, call) : [])]
   const perhaps = namesPerhaps(goal).flatMap((name) => call.deleting(name).map(asChange))
-  const bringsFolders = call.name === 'cp' && hasOption(call.args, 'arR', 'archive', 'recursive')
   const effects = sources.flatMap((source) => {
     // Only a search tells what lies deeper: `find docs -name '*.txt' -exec cp {} data ';'`
-    const isDeep = source.includes('/**/') && !bringsFolders
+    const isDeep = source.includes('/**/') && !bringsFolders(call)
     const namesakesOf = isDeep && isFolder && call.pathOf(source)
     const files = namesHost(source) ? nameElsewhere(source) : isDeep ? [source] : call.filesNamed(source)
     const names = isFolder ? files.map((file) => `${goal}/${path.basename(file)}`) : [goal]
@@ -95,12 +86,22 @@ function arrivingAt(goal: string, sources: readonly string[], call: ProgramCall)
   return [...effects, ...perhaps]
 }
 
+/** In each folder that stars stand for. */
+function arrivingWithin(goal: string, sources: readonly string[], call: ProgramCall): readonly JudgedEffect[] {
+  // What `mv` has taken away is gone for the next one: `for f in *; do mv "$f" "${f// /_}"; done` brings nothing there.
+  const isMoving = call.isHere && call.name === 'mv'
+  const names = sources.filter((source) => !isMoving || !isPattern(source)).map((source) => path.basename(source))
+  return [...(bringsFolders(call) ? [unnamed] : []), ...names.flatMap((name) => call.replacing(`${goal}/${name}`))]
+}
+
 /** In `mv "data/$old" "data/$new"` the last name may be that of any file there. */
 function namesPerhaps(goal: string): readonly string[] {
   if (!/\/[^/]+$/.test(goal) || !isFilledIn(path.posix.basename(goal))) return []
   const names = namesAmong(goal)
   return names.length > 0 && !names.some((name) => name.endsWith(anyBelow)) ? names : [withFoundAs(goal, '*')]
 }
+
+const bringsFolders = ({ args, name }: ProgramCall) => name === 'cp' && hasOption(args, 'arR', 'archive', 'recursive')
 
 const asChange = (judged: JudgedEffect): JudgedEffect =>
   judged.effect === 'deletes' || judged.effect === 'loses' ? { ...judged, effect: 'changes' } : judged
@@ -113,21 +114,21 @@ const leaving = (file: string, { deleting }: ProgramCall, movedTo?: string): rea
   deleting(file).map((judged) => ({ ...asChange(judged), isSparing: true, ...(movedTo && { movedTo }) }))
 export const movingAll: Judge = (call) => {
   const [sources, goals] = goalsOf(call)
-  // `mv a.md s*` also moves all but the last of these.
-  const found = goals.flatMap((goal) => (isPattern(goal) ? call.filesNamed(goal) : [])).toSorted()
-  const moved = [...sources, ...found.slice(0, -1)]
-  const goal = found.at(-1) ?? goals[0] ?? ''
+  const [goal = ''] = goals
   const placeOf = (file: string) => call.pathOf(call.isFolder(goal) ? `${goal}/${path.basename(file)}` : goal)
   return [
-    ...moved.flatMap((file) => leaving(file, call, placeOf(file))),
-    ...goals.flatMap((each) => arriving(moved, each, call)),
+    ...sources.flatMap((file) => leaving(file, call, placeOf(file))),
+    ...goals.flatMap((each) => arriving(sources, each, call)),
   ]
 }
 const sweeping = (effects: readonly JudgedEffect[]) =>
   effects.map((judged) => ({ ...judged, isSweeping: true }) as const)
 const deletingAll: Judge = ({ args, deleting }) => {
-  const effects = operandsOf(args).flatMap((file) => deleting(file))
-  return hasOption(args, 'rR', 'recursive') ? sweeping(effects) : effects
+  const files = operandsOf(args)
+  if (!hasOption(args, 'rR', 'recursive')) return files.flatMap((file) => deleting(file))
+  // `rm` refuses `./`.
+  const left = files.flatMap(folderLeftOf).filter((folder) => !/(?:^|\/)\.\.?$/.test(folder))
+  return sweeping([...files, ...left].flatMap((file) => deleting(file)))
 }
 /** Of a program that is told so by an option. Without names, it means all that is here. */
 export const deletingWhole: Judge = ({ args, deleting, isThere }) => {
@@ -294,7 +295,8 @@ function findEffects(call: ProgramCall): readonly JudgedEffect[] {
   const folders = foldersOfFind(args)
   const found = namesOfFind(args)
   const isNamed = found.some((name) => name.includes('/**/'))
-  const deletions = found.flatMap((file) => deleting(file))
+  const left = found.filter((name) => folders.includes(name)).flatMap(folderLeftOf)
+  const deletions = [...found, ...left].flatMap((file) => deleting(file))
   const effects: JudgedEffect[] = folders.flatMap((folder) => [...looking(folder)])
   // Links may lead anywhere.
   const isChanging = args.some((arg) => /^-(?:delete|exec|ok)/.test(arg))

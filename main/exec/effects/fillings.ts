@@ -90,6 +90,10 @@ export function changedBy(change: string, value: string): string {
   return place === undefined ? value : isEnd ? value.slice(0, place) : value.slice(place)
 }
 
+const endingFilledIn = new RegExp(`^(.*[^/])/+(?:${opening}[^${closing}]*${closing})+/*$`, 's')
+/** What is left of a path whose last name turns out empty: `$PWD` of `"$PWD/$D"`. */
+export const folderLeftOf = (file: string): readonly string[] => endingFilledIn.exec(file)?.slice(1) ?? []
+
 /** Behind the name of a folder, any name is one in it: `results/$1`. */
 export const withinFolder = (word: string): string =>
   /\s/.test(word) || !word.slice(0, word.indexOf(opening)).includes('/') ? word : word.replaceAll(unknown, found)

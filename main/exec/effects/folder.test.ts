@@ -80,7 +80,7 @@ test('what a line takes away is named, also where only the shell knows the name'
     'cd old && sleep 1 & rm b.txt': 'b.txt',
     '(for i in 1 2; do ls; done); cd old; rm a.txt': 'old/a.txt',
     'cd */; rm a.txt': '*/a.txt a.txt',
-    'for d in o*; do cp b.txt a.txt $d; done': 'old/b.txt old/a.txt',
+    'for d in o*; do cp b.txt a.txt $d; done': 'o* o*/b.txt o*/a.txt',
     "find data -name '*.txt' -exec cp {} old ';'": 'old/*.txt',
     'f="a b.txt"; rm "$f"; g() { rm "$@"; }; g "c d" x': 'a b.txt c d x',
     'f="data/x b.txt"; rm $f': 'data/x b.txt',

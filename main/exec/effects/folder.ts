@@ -34,6 +34,8 @@ export interface Folder {
   readonly isPlace: (text: string) => boolean
   readonly isThere: (place: string) => boolean
   readonly isFolder: (place: string) => boolean
+  /** Also where stars stand for folders, perhaps among others. */
+  readonly mayBeFolder: (place: string) => boolean
   /** Of looking at it, also for `--file=/etc/passwd` and `-f/etc/passwd`. */
   readonly looking: (arg: string) => readonly JudgedEffect[]
   /** Of a program that gets keys as an argument, or takes a folder with all that is in it. */
@@ -157,6 +159,7 @@ export function folderAt(cwd: string | undefined, places: Places): Folder {
     },
     isThere: isPlaceThere,
     isFolder: (place) => (places.isHere ? isFolder(pathOf(place) ?? '') : /(?:^|\/)\.{0,2}$/.test(place)),
+    mayBeFolder: (place) => places.filesNamed(`${pathOf(place) ?? ''}/.`)?.length !== 0,
     filesNamed: (place) => places.filesNamed(pathOf(place) ?? '') ?? [],
     changing: (place) =>
       place === undefined ? changingAt('new') : replacing(place).map((judged) => ({ ...judged, isSparing: true })),

@@ -17,15 +17,19 @@ const listsUntracked = /^git ls-files .*(?:-\w*[oi]|--(?:others|ignored))/
  * the shell knows them. `wordsOf` knows what stands for variables.
  */
 export function namesFoundBy(
-  part: CommandPart | undefined,
+  parts: readonly CommandPart[],
   wordsOf: (part: CommandPart) => readonly string[],
 ): readonly string[] | undefined {
-  if (!part) return
+  const names = parts.map((part) => namesFoundByOne(part, wordsOf))
+  return names.includes(undefined) ? undefined : names.flatMap((each) => each ?? [])
+}
+
+function namesFoundByOne(part: CommandPart, wordsOf: (part: CommandPart) => readonly string[]) {
   const [program = '', ...args] = wordsOf(part)
   const names = operandsOf(args)
   if (program === 'find') return namesOfFind(args)
-  if (part.source) {
-    const handed = namesFoundBy(part.source, wordsOf)
+  if (part.sources?.length) {
+    const handed = namesFoundBy(part.sources, wordsOf)
     // `sed 's/JPG$/CR2/'`
     return program === 'sed' ? handed?.map((name) => name.replace(/[^/]+$/, '*')) : handed
   }

@@ -1,4 +1,5 @@
 import path from 'node:path'
+import { inputOf } from './command-input.ts'
 import { type CommandPart, textsOf } from './command-parts.ts'
 import {
   changedBy,
@@ -8,6 +9,7 @@ import {
   isFilledIn,
   isFound,
   isQuoted,
+  quoted,
   unknown,
   withinFolder,
 } from './fillings.ts'
@@ -100,7 +102,7 @@ export class LineValues {
     if (only?.words.join() === 'pwd') return this.#line.scopes.at(only.scope).folder.path ?? unknown
     if (only && isTemporary(only)) return '/tmp/mktemp'
     if (only && tellsSystem(only)) return 'system'
-    return parts.every((part) => this.#isHarmless(part)) ? this.foundBy(parts.at(-1)) : unknown
+    return parts.every((part) => this.#isHarmless(part)) ? this.foundBy(parts.slice(-1)) : unknown
   }
 
   /** Of the environment, with keys or passwords. */
@@ -127,17 +129,24 @@ export class LineValues {
   }
 
   /** What it prints can hardly name a place outside. */
-  #isHarmless(part: CommandPart | undefined): boolean {
-    if (!part) return false
+  #isHarmless(part: CommandPart): boolean {
     const around = this.#line.scopes.at(part.scope)
     const { folder } = around
     const isClean = this.#line.effectsOf(part).every(({ effect }) => effect === 'looks' || effect === 'changes')
-    const strays = this.#words
-      .get(part)
-      ?.slice(1)
+    const strays = this.#wordsOf(part)
+      .slice(1)
       .some((word) => /^[~/]|\.\./.test(word) && folder.kindOf(word) !== 'own')
-    return isClean && !strays && !this.#namesParent(part, around) && (!part.source || this.#isHarmless(part.source))
+    return isClean && !strays && !this.#namesParent(part, around) && this.#areHarmless(part.sources ?? [])
   }
+
+  /** Of commands whose output comes together. There, `while read a; do echo "$a"; done < list` tells names from elsewhere. */
+  #areHarmless(parts: readonly CommandPart[]): boolean {
+    const isPassingOn = parts.length > 1 && parts.some((part) => this.#wordsOf(part).includes(unknown))
+    return !isPassingOn && parts.every((part) => this.#isHarmless(part))
+  }
+
+  /** As they were judged last. */
+  #wordsOf = (part: CommandPart): readonly string[] => this.#words.get(part) ?? part.words
 
   /** `dirname $PWD` names a folder that the command itself doesn't touch. */
   #namesParent({ words: [program, ...args] }: CommandPart, around: Surroundings): boolean {
@@ -146,17 +155,23 @@ export class LineValues {
   }
 
   /** What `read` gets: names that stand in the line, or that other commands have found. */
-  readBy({ input, source }: CommandPart, around: Surroundings): string {
-    if (input === undefined) return this.foundBy(source)
+  readBy({ input, sources }: CommandPart, around: Surroundings): string {
+    if (input === undefined) return this.foundBy(sources)
     const names = this.fill(input, around).flatMap((text) => text.split(/[\s,;|]+/).filter(Boolean))
     if (names.every(isFound)) return names[0] ?? ''
     return names.every((name) => around.folder.kindOf(name) === 'own') ? foundAmong(names) : unknown
   }
 
   /** `rm $(find . -name '*.md')` */
-  foundBy(part: CommandPart | undefined): string {
-    const isSafe = this.#isHarmless(part)
-    return isSafe ? foundAmong(namesFoundBy(part, (each) => this.#words.get(each) ?? each.words)) : unknown
+  foundBy(parts: readonly CommandPart[] = []): string {
+    const isSafe = parts.length > 0 && this.#areHarmless(parts)
+    return isSafe ? foundAmong(namesFoundBy(parts, (part) => this.#wordsOf(part))) : unknown
+  }
+
+  /** What a command reads as if it were typed. */
+  inputOf(part: CommandPart | undefined, around: Surroundings): string | undefined {
+    const input = inputOf(part)
+    return input && this.fill(quoted(input), around).join(' ')
   }
 }
 

@@ -1,4 +1,4 @@
-import { type CommandPart, leadingWords } from './command-parts.ts'
+import type { CommandPart } from './command-parts.ts'
 import { joined, unknown } from './fillings.ts'
 import { type Folder, perhapsAt } from './folder.ts'
 import type { Places } from './places.ts'
@@ -6,7 +6,6 @@ import { assignment } from './started-programs.ts'
 
 /** Of a variable. By `x=$x$x` it could grow without end. */
 const longestValue = 10_000
-const closingWords = ['fi', 'done', 'esac', '}', ')']
 
 /** What commands so far have changed for those that follow. */
 export interface Surroundings {
@@ -157,13 +156,12 @@ export class Scopes {
   }
 }
 
-/** Variables that are set before a command, and the command; without the words of the shell before both. */
-export function partSettings(words: readonly string[]): readonly [settings: string[], command: string[]] {
-  const rest = [...words]
-  while (leadingWords.includes(rest[0] ?? '')) rest.shift()
-  if (closingWords.includes(rest[0] ?? '')) rest.shift()
-  const start = rest.findIndex((word) => !assignment.test(word))
-  return start < 0 ? [rest, []] : [rest.slice(0, start), rest.slice(start)]
+/** Variables that are set before a command, and the command. */
+export function partSettings(
+  words: readonly string[],
+): readonly [settings: readonly string[], command: readonly string[]] {
+  const start = words.findIndex((word) => !assignment.test(word))
+  return start < 0 ? [words, []] : [words.slice(0, start), words.slice(start)]
 }
 
 export const nameIn = (setting: string): string => assignment.exec(setting)?.[1] ?? ''

@@ -1,22 +1,23 @@
 import path from 'node:path'
+import { nodesBelow, readShellLine, wordsAsWritten } from '../../base/processes/shell-line.ts'
 import { withoutSought } from '../effects/program-call.ts'
 import { findBroadPath, type Surroundings } from './private-folders.ts'
 
 /** They walk through whole folders, whatever their arguments. */
 const walkers = ['find', 'fd', 'rg', 'tree', 'du']
 
-/** Lines on which a shell gets the text behind `<<END`, or may get it. */
-const running = /(?:^|[\s;&|(/])(?:(?:ba|da|fi|k|z)?sh|eval|source|\.|sudo|su|xargs)(?=[\s;&|)]|$)|\|\s*$/
+/** They run what they read. */
+const running = /^(?:(?:ba|da|fi|k|z)?sh|eval|source|\.|sudo|su|xargs)$/
 
 /** Why a command may not run: it would walk through the whole computer or through private folders. */
 export function commandRefusal(command: string, around: Surroundings): string | null {
   const prompts = around.guardsPrivateFolders ? ' and triggers macOS permission prompts' : ''
-  const run = withoutTexts(command)
-  if (/(^|[;&|])\s*(mdfind|locate)(?![\w-])/.test(run)) {
+  const commands = commandsIn(command)
+  if (commands.some(([name = '']) => /^(?:mdfind|locate)$/.test(name))) {
     const slow = around.guardsPrivateFolders ? 'is slow and triggers macOS permission prompts' : 'is slow'
     return `Refused: \`mdfind\`/\`locate\` searches globally across the whole filesystem outside the workspace, which ${slow}. Stay inside the workspace.`
   }
-  if (/(^|\s)(\/|~|\$HOME|\$\{HOME\})\/?\*\*/.test(run)) {
+  if (commands.flat().some((word) => /^(\/|~|\$HOME|\$\{HOME\})\/?\*\*/.test(word))) {
     const tcc = prompts.replace('permission', 'TCC')
     return `Refused: recursive glob over \`/\` or \`~\` walks outside the workspace${tcc}. Scope your command to the workspace.`
   }
@@ -24,34 +25,25 @@ export function commandRefusal(command: string, around: Surroundings): string | 
   if (/\bpython3?\b/.test(command) && walksByPython.test(command)) {
     return 'Refused: python global filesystem walk over `/`, `~`, `/Users`, or `/Volumes` is blocked outside the workspace.'
   }
-  for (const segment of run.split(/&&|\|\||[;|]/)) {
-    const refusal = walkRefusal(segment, around)
-    if (refusal) return refusal
-  }
-  return null
+  return commands.map((words) => walkRefusal(words, around)).find((refusal) => refusal !== null) ?? null
 }
 
-/** Without the texts up to `END` that commands only get: in code, `/**` begins a comment. */
-function withoutTexts(command: string): string {
-  const lines = command.split('\n')
-  const last = new Map(lines.map((line, index) => [line.trim(), index]))
-  const ends: string[] = []
-  const isRun = (line: string, index: number) => {
-    if (ends.length > 0) {
-      if (line.trim() === ends[0]) ends.shift()
-      return false
-    }
-    const begun = running.test(line) ? [] : [...line.matchAll(/(?<!<)<<-?[ \t]*\\?['"]?([\w.-]+)/g)]
-    ends.push(...begun.flatMap(([, end = '']) => ((last.get(end) ?? 0) > index ? end : [])))
-    return true
-  }
-  return lines.filter(isRun).join('\n')
+/** What a line runs, word by word as it is written. A line that nobody can read waits for the person anyway. */
+function commandsIn(line: string): readonly (readonly string[])[] {
+  return (readShellLine(line)?.commands ?? []).flatMap((statement) => {
+    const nodes = nodesBelow(statement)
+    const commands = nodes.flatMap((node) => {
+      if (node.type === 'Command') return [wordsAsWritten(node)]
+      return node.type === 'For' ? [['for', ...(node.wordlist ?? []).map(({ text }) => text)]] : []
+    })
+    // Behind `<<END` stands only text, unless a shell gets it. In code, `/**` begins a comment.
+    const isRun = commands.some(([name = '']) => running.test(path.basename(name)))
+    const texts = isRun ? nodes.flatMap((node) => (node.type === 'HereDocBody' ? node.text : [])) : []
+    return [...commands, ...texts.flatMap(commandsIn)]
+  })
 }
 
-function walkRefusal(segment: string, around: Surroundings): string | null {
-  const words = segment.match(/(?:"[^"]*"|'[^']*'|[^\s"']|["'])+/g) ?? []
-  const start = words.findIndex((word) => !/^[A-Za-z_]\w*=/.test(word))
-  const [called = '', ...args] = words.slice(start < 0 ? words.length : start)
+function walkRefusal([called = '', ...args]: readonly string[], around: Surroundings): string | null {
   const command = path.basename(called)
   if (!isWalker(command, args)) return null
   for (const arg of withoutSought(command, args).filter((each) => !each.startsWith('-'))) {

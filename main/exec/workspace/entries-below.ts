@@ -32,7 +32,7 @@ export async function* ownEntriesBelow(folder: string): AsyncGenerator<Dirent> {
   for await (const entry of entriesBelow(folder)) {
     yield entry
     const place = path.join(entry.parentPath, entry.name)
-    if (!entry.isDirectory() || !madeAnew.test(entry.name) || caches.test(`${slashed(place)}/`)) continue
+    if (!entry.isDirectory() || !madeAnew.test(entry.name) || caches.test(slashed(place))) continue
     const within: Dirent[] = []
     for await (const each of ownEntriesBelow(place)) {
       if (within.push(each) > mostMadeAnew) break

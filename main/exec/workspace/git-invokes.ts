@@ -22,7 +22,9 @@ type Handler = (host: WorkspaceHost, said: JsonRecord) => Promise<{ ok: boolean 
 
 /** What pages do with the repository of the active folder. */
 export const gitInvokes = invokeFamily<GitCalls, WorkspaceHost>({
-  ideGitStatus: async ({ windowBus }) => ({ ok: true, git: await windowBus.refreshGitStatusAndPush() }),
+  async ideGitStatus({ windowBus }, { fresh }) {
+    return { ok: true, git: await windowBus.refreshGitStatusAndPush({ fresh: fresh === true }) }
+  },
   async ideGitDiff({ activeCwd, windowBus }, { path, mode }) {
     const { cwd, files = [] } = windowBus.lastGitSnapshot ?? {}
     const isUntracked = cwd === activeCwd && files.some((file) => file.path === path && file.status === 'untracked')

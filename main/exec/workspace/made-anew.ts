@@ -7,7 +7,7 @@ import { isInside } from './paths.ts'
 export const madeAnew =
   /(?:^|\/)(?:node_modules|dist|build|out|target|coverage|te?mp|logs?|venv|__pycache__|\.(?!env|(?:git|hg|jj|svn)(?:\/|$))[^/]+)(?:\/|$)|\.(?:log|tmp|pyc|o|map|tsbuildinfo)$/
 /** Only programs write there, with git and without. */
-export const caches = /(?:^|\/)(?:node_modules|__pycache__|\.\w*cache)\//
+export const caches = /(?:^|\/)(?:node_modules|__pycache__|\.(?:\w*cache|next|nuxt|svelte-kit|angular|turbo))(?:\/|$)/
 
 /** Where programs keep what is theirs in a home folder, and write at any time. Elsewhere such folders are hidden. */
 const ofPrograms: Partial<Record<NodeJS.Platform, string>> = { darwin: 'Library', win32: 'AppData' }

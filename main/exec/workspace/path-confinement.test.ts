@@ -31,6 +31,7 @@ test.for([
   ['ls -R ~', false],
   ['grep -rn foo /Users', false],
   ['cd src && du -sh ~/Documents', false],
+  ['(FOO="a b" find / -name x)', false],
   ['cp ${HOME}/** .', false],
   ['x && locate foo', false],
   [`python3 -c "import os; os.walk('/')"`, false],
@@ -42,6 +43,7 @@ test.for([
   ['grep -rA 3 x /Users', false],
   ["cat > a.ts <<'END'\n/** How\nfind / -name x\n */\nEND", true],
   ['grep -rn "/Users/" .; rg "a /Users/" src', true],
+  ['git commit -m "Docs: say why; find / is slow" -m "Like /** in code"', true],
   ['xlocate foo', true],
   ['ls ~; grep foo /etc/hosts; find . -name x; cat ~/Desktop/a.txt', true],
 ] as const)('a command may run "%s": %s', async ([command, isFree]) => {

@@ -8,6 +8,8 @@ test.each<[line: string, exit: number, pipe: readonly number[] | undefined, code
   ['npm test | tee test.log', 0, [1, 0], 1],
   ['cd app && npm test 2>&1 | tail -5', 0, [0, 0], 0],
   ['npm test | tail -5', 0, undefined, undefined],
+  ['FOO="a b" npm test | tail -3', 0, [1, 0], 1],
+  [`env FOO=$'it\\'s' npm test # it's slow`, 1, undefined, 1],
   ['npm test | head -5', 0, [141, 0], undefined],
   ['npm test && git push', 0, undefined, 0],
   ['npm test && git push', 1, undefined, undefined],
@@ -19,7 +21,7 @@ test.each<[line: string, exit: number, pipe: readonly number[] | undefined, code
   ['echo "npm test; npm test"', 0, undefined, undefined],
   ["cat <<'EOF' > a.test.js && cd app\nit('works'); $(b)\nEOF\nnpm test", 1, undefined, 1],
   ['cat > a.test.js <<-EOF\nit(1)\n\tEOF\nnpm test | tail', 0, [1, 0], 1],
-  ['cat > a <<EOF\n$(npm test)\nEOF\nnpm test', 0, undefined, undefined],
+  ['cat > a <<EOF\n$(npm test)\nEOF\nnpm test', 0, undefined, 0],
   ["bash <<'EOF'\nnpm test\nEOF", 0, undefined, undefined],
 ])('"%s" with %s, %j: the tests ended with %s', (line, exit, pipe, code) => {
   expect(exitCodesIn(line, { exit, pipe })('npm test')).toBe(code)

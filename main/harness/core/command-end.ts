@@ -1,3 +1,6 @@
+import { type Command, forEachChild, type PipelineNode, type Script, type SyntaxNode } from 'unbash'
+import { readShellLine, wordsAsWritten } from '../../base/processes/shell-line.ts'
+
 /** How a command line has ended. */
 export interface CommandEnd {
   readonly exit: number
@@ -8,7 +11,7 @@ export interface CommandEnd {
 /** Commands that `|` joins; a single one, too. */
 interface Pipe {
   /** What stands before it. */
-  readonly joint: string
+  readonly joint: '&&' | '||' | ';'
   readonly commands: readonly string[]
 }
 
@@ -24,11 +27,10 @@ const sureToPass = /^(cd|echo|printf|export|set|source|true|sleep|date|pwd)(\s|$
  */
 export function exitCodesIn(line: string, end: CommandEnd): (command: string) => number | undefined {
   const pipes = pipesOf(line)
-  const whole = plain(line)
   const holds = ({ commands }: Pipe, { commands: sought }: Pipe) =>
     sought.length === 1 ? commands.includes(sought[0]!) : commands.join('|') === sought.join('|')
   return (command) => {
-    const isAll = plain(command) === whole
+    const isAll = onOneLine(command) === onOneLine(line)
     const wanted = pipesOf(command) ?? []
     const last = wanted.at(-1)
     if (!last || !pipes) return isAll ? end.exit : undefined
@@ -43,9 +45,13 @@ export function exitCodesIn(line: string, end: CommandEnd): (command: string) =>
   }
 }
 
-/** The single commands of a line. Where it can't be read without doubt, nobody can tell how each of them has ended. */
-export const commandsIn = (line: string): readonly string[] =>
-  pipesOf(line)?.flatMap(({ commands }) => commands) ?? bare(line).split(border).map(plain).filter(isCommand)
+/** The single commands of a line, also within brackets and loops. A line that can't be read counts as one without a name. */
+export function commandsIn(line: string): readonly string[] {
+  const tree = treeOf(line)
+  return tree ? commandsBelow(tree).filter((command) => !onlySetting.test(command)) : ['']
+}
+/** Nothing runs by it. */
+const onlySetting = /^(?:\w+=[^`(]*)?$/
 
 /** Of the commands of one pipe in a line. */
 function exitCodesAt(pipes: readonly Pipe[], at: number, { exit, pipe }: CommandEnd): readonly (number | undefined)[] {
@@ -68,60 +74,57 @@ function exitCodesAt(pipes: readonly Pipe[], at: number, { exit, pipe }: Command
   return pipe.map((code, index) => (code === brokenPipe && index < pipe.length - 1 ? undefined : code))
 }
 
-const piece =
-  /<<|\\[\s\S]|'[^']*'|"(?:\\[\s\S]|[^"\\])*"|\$\{[^}]*\}|\$\([^()]*\)|\d*[<>]&\d?|&>>?|\|\||&&|[|;\n]|[^\\'"$|;&\n<>]+|[\s\S]/g
 /**
- * Comments, and what `cat <<'EOF' > a.js` types, down to `EOF`, with the rest of its line as `rest`. Quotations are passed
- * over.
+ * What a line runs one after the other. Nothing where it has more than plain commands with signs between them: nobody can tell
+ * how each of them has ended.
  */
-const texts =
-  /'[^']*'|"(?:\\[\s\S]|[^"\\])*"|(?<comment>(?<=^|[\s;])#.*)|(?<!<)<<-?\s*(?<quote>['"]?)(?<end>\w+)\k<quote>(?<rest>.*)\n(?<text>[\s\S]*?\n)??\t*\k<end>$/gm
-/** Without quotation marks around `EOF`, commands in the text run. */
-const running = /\$\(|`/
+function pipesOf(line: string): readonly Pipe[] | undefined {
+  const pipes = treeOf(line)?.commands.flatMap(({ background, command }) => {
+    const { commands, operators } = command.type === 'AndOr' ? command : { commands: [command], operators: [] }
+    return commands.map((node, index) => (background ? undefined : pipeOf(node, operators[index - 1] ?? ';')))
+  })
+  return pipes?.every((pipe) => pipe !== undefined) ? pipes : undefined
+}
+
+function pipeOf(node: PipelineNode, joint: Pipe['joint']): Pipe | undefined {
+  const { commands, prefixes } = node.type === 'Pipeline' ? node : { commands: [node], prefixes: [] }
+  const isPlain = commands.every(({ type }) => type === 'Command') && prefixes.every(({ type }) => type === 'Time')
+  return isPlain ? { joint, commands: commands.flatMap(commandsBelow) } : undefined
+}
 
 /** `bash -lc "npm test"` is `npm test`. */
-const inShell =
-  /^\s*(?:\S*\/)?(?:ba|z)?sh(?: -\w+)*? -\w*c (?:'(?<plain>[^']*)'|"(?<escaped>(?:\\[\s\S]|[^"\\])*)")\s*$/
-
-function withoutShell(line: string): string {
-  const { escaped, plain = escaped?.replace(/\\(["$\\`])/g, '$1') } = inShell.exec(line)?.groups ?? {}
-  return plain ?? line
+function treeOf(line: string): Script | undefined {
+  const tree = readShellLine(line)
+  const [only, ...others] = tree?.commands ?? []
+  if (others.length > 0 || only?.background || only?.command.type !== 'Command') return tree
+  const words = [only.command.name, ...only.command.args].map((word) => (word?.type === 'Word' ? word.value : ''))
+  const isShell =
+    /^(?:\S*\/)?(?:ba|z)?sh$/.test(words[0]!) && words.findIndex((word) => /^-\w*c$/.test(word)) === words.length - 2
+  return isShell ? treeOf(words.at(-1)!) : tree
 }
 
-/** A line without comments, without what it types into files, and without a shell around it. */
-const bare = (line: string): string =>
-  withoutShell(line).replace(texts, (whole, ...found) => {
-    const { comment, end, quote, rest, text = '' } = found.at(-1)
-    if (comment) return ''
-    return end === undefined || (!quote && running.test(text)) ? whole : rest
-  })
-
-/** Outside quotation marks these make a line that can't be read so simply. */
-const unclear = /^(?:['"`&]|<<|.*[()`].*)$/
-const keyword = /^(?:if|for|while|until|case|function|do|then|\{)(?:\s|$)/
-/** Between the commands of such a line, as in `cd app && (npm test)` and `if npm test; then echo good; fi`. */
-const border = /&&|\|\||[|;\n(){}]|(?<![<>])&(?!>)|(?<=^|[\s;])(?:if|elif|while|until|then|else|do)(?=\s)/
-const isCommand = (part: string) => !/^(?:for .*|done|fi|)$/.test(part)
-
-function pipesOf(line: string): readonly Pipe[] | undefined {
-  const pipes: { joint: string; commands: string[] }[] = [{ joint: '', commands: [''] }]
-  for (const [text] of bare(line).matchAll(piece)) {
-    const last = pipes.at(-1)!
-    if (text === '|') last.commands.push('')
-    else if (['&&', '||', ';', '\n'].includes(text)) pipes.push({ joint: text === '\n' ? ';' : text, commands: [''] })
-    else if (!/^['"$\\]./s.test(text) && unclear.test(text)) return
-    else last.commands.push(`${last.commands.pop()}${text}`)
-  }
-  const clean = pipes
-    .map(({ commands, joint }) => ({ joint, commands: commands.map(plain) }))
-    .filter(({ commands }) => commands.join('') !== '')
-  return clean.some(({ commands }) => commands.some((one) => !one || keyword.test(one))) ? undefined : clean
+/** Not those within words. */
+function commandsBelow(node: SyntaxNode): readonly string[] {
+  if (node.type === 'Command') return [textOf(node)]
+  const commands: string[] = []
+  if (node.type !== 'Word' && node.type !== 'HereDoc')
+    forEachChild(node, (child) => void commands.push(...commandsBelow(child)))
+  return commands
 }
 
-/** Without what its output is written to and the words that go before a command. */
-const plain = (command: string): string =>
-  command
-    .replace(/\s+/g, ' ')
-    .replace(/ ?(?:(?<!\d)\d*[<>]&\d|&?(?<!\d)\d*>>? ?[^ |;&]+)/g, '')
-    .replace(/^ ?(?:(?:\w+=\S*|env(?= \w+=)|time|timeout \S+) )+/, '')
-    .trim()
+const setting = /^\w+=/
+
+/** Without what its output is written to and what goes before it. */
+function textOf(command: Command): string {
+  const words = wordsAsWritten(command)
+  const isBefore = (word: string, index: number) =>
+    /^time(?:out)?$/.test(word) ||
+    words[index - 1] === 'timeout' ||
+    (word === 'env' && setting.test(words[index + 1] ?? '')) ||
+    (setting.test(word) && words[0] === 'env')
+  const start = words.findIndex((word, index) => !isBefore(word, index))
+  const settings = command.prefix.flatMap((each) => (each.type === 'Assignment' ? each.text : []))
+  return onOneLine((words.length > 0 ? words.slice(Math.max(0, start)) : settings).join(' '))
+}
+
+const onOneLine = (text: string) => text.replace(/\s+/g, ' ').trim()

@@ -32,6 +32,8 @@ test("after a page has named a server, addresses there can't carry text away una
     ['webfetch', 'https://docs.example/search?q=AbstractSingletonFactory'],
     ['shell', `curl -s "${origin}/next?page=2"`],
     ['shell', 'scp archive.example:/list/a.csv .'],
+    // One word of Thai.
+    ['shell', `echo ${'น้ำ'.repeat(20_000)}`],
   ] as const
   const carrying = [
     ['webfetch', `${origin}/x?notes=the+plan`],

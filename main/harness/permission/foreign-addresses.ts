@@ -10,7 +10,7 @@ import type { EffectOfCall } from './effects-of-call.ts'
 
 /** Also `host.test:path`, as `scp` and git write it. */
 const address =
-  /(?<![\p{L}\w.-])(?:https?:\/\/)?(?:[\p{L}\p{M}\w-]+\.)+[\p{L}\p{M}\w-]+(?::\d+(?=\/))?(?:\/[^\s'"`<>|;\\)]*|:[^\s'"`<>|;\\)]+)|\bhttps?:\/\/[^\s'"`<>|;\\)]+/giu
+  /(?<![\p{L}\p{M}\w.-])(?:https?:\/\/)?(?:[\p{L}\p{M}\w-]+\.)+[\p{L}\p{M}\w-]+(?::\d+(?=\/))?(?:\/[^\s'"`<>|;\\)]*|:[^\s'"`<>|;\\)]+)|\bhttps?:\/\/[^\s'"`<>|;\\)]+/giu
 /** In an address: text can stand there. A letter is one in any script. */
 const roomForText = /\?.|(?:[\w%+]|\P{ASCII}){25}/u
 

@@ -248,10 +248,10 @@ test('where there is room for a part only, what a command names is kept first', 
 
 test('a hidden folder with many files may be a person’s own, a build may not', async () => {
   const { kept } = await project(
-    ['.notes', 'dist'].flatMap((folder) => Array.from({ length: 60 }, (_, n) => `${folder}/${n}`)),
+    ['.notes', '.next', 'dist'].flatMap((folder) => Array.from({ length: 60 }, (_, n) => `${folder}/${n}`)),
   )
   expect((await kept('rm -r .notes')).paths).toHaveLength(60)
-  expect((await kept('rm -r dist')).paths).toEqual([])
+  for (const build of ['.next', 'dist']) expect((await kept(`rm -r ${build}`)).paths).toEqual([])
 })
 
 test('where git ignores more files than are looked through, "Undo" names their folder', async () => {

@@ -26,6 +26,8 @@ const silentLines = [
   'make letters',
   "node -e \"for (const f of fs.readdirSync('.')) if (!f.startsWith('.')) fs.renameSync(f, f + '.old')\"",
 ]
+/** It stands for a file that comes, and for others that go. */
+const manifold = 'mv notes [ls]*'
 const lines = [
   'echo short > draft.md; echo KEY=2 > .env',
   'cp notes draft.md; sed -i s/n/m/ notes',
@@ -35,13 +37,16 @@ const lines = [
   'cat data/a/* > all; rm -r data',
   'mv notes kept; mv data moved',
   'mkdir old && mv d* old/',
-  'mv notes [ls]*',
+  manifold,
   "mkdir 'a[b]'; cp -r data/* 'a[b]'; rm notes",
   'cp -l notes twin; echo new > twin',
   'rm "$(date +draft).md"',
   'for d in . src; do for f in a.ts draft.md; do echo x > $d/$f; done; done',
   "find data/a -name '*.rtf' -exec cp {} data ';'",
   "find data/a -name '*.rtf' -exec mv {} data ';'",
+  `for f in *.txt; do mv "$f" "\${f%.txt}.md"; done`,
+  'for d in data/*/; do cp data/*.rtf "$d"; done',
+  `find . -name notes -exec sh -c 'mv "$1" "\${1%notes}list.txt"' _ {} ';'`,
   'cd */; rm -r src',
   'F=notes; [ -f none ] && F=none; echo x > "$F"',
   'iconv -f latin1 -t utf16 -o notes notes; sort -u -o list.txt list.txt',
@@ -94,7 +99,7 @@ test.each(['without git', 'with git'])(
       if ((await undo()).isUnclear) unclear.push(line)
       expect([line, ...(await read())]).toEqual([line, ...Object.values(files)])
     }
-    expect(unclear).toEqual(silentLines)
+    expect(unclear).toEqual([manifold, ...silentLines])
     expect(await list()).toHaveLength(before.length)
     expect(events.filter(({ type }) => type === 'permission.asked')).toEqual([])
   },
