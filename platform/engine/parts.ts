@@ -149,7 +149,8 @@ export type EngineHooks = SessionHooks &
   ToolHooks & { evaluate: PermissionEvaluateEvent; 'create.before': ShellCreateEvent }
 
 /** Hooks whose failure stops what they guard. A failure of any other hook is logged and the work goes on. */
-export type GuardingHook = 'http.request' | 'context' | 'execute.before' | 'evaluate' | 'create.before'
+export type GuardingHook =
+  'http.request' | 'context' | 'execute.before' | 'matches.found' | 'evaluate' | 'create.before'
 
 /** Made by `makeHooks` in `hooks/hooks.ts`. */
 export interface Hooks {

@@ -17,7 +17,6 @@ import { knowWritten } from './file-guards.ts'
 import { leftUnread } from './known-by-transcript.ts'
 import { noteChanged, noteCommand, scrubPlantedFiles } from './note-command.ts'
 import { noteConsumers, noteEdit } from './note-edit.ts'
-import { withoutPrivateMatches } from './private-matches.ts'
 import { type Comparison, compareCall } from './repeat-guards.ts'
 import { looksIntoTranscripts, shapeCallResult } from './shape-call-result.ts'
 import { startSubagent } from './subagent-call.ts'
@@ -47,7 +46,6 @@ export const afterCall = Effect.fnUntraced(function* (harness: HarnessPluginCont
 
 async function finish(scene: CallScene, event: EndedCall, changes: CommandChanges | undefined) {
   const { facts, harness } = scene
-  if (event.result && event.tool === 'grep') event.result = withoutPrivateMatches(scene, event, event.result)
   const ended: EndedCall = { ...event, tool: toPublicToolName(event.tool) }
   // Scripts work with whole results, and what they get must stay what the tool has said.
   const outer = event.codemode ? harness.calls.outerOf(event.id) : undefined

@@ -103,6 +103,8 @@ export interface SessionHooks {
     messages: ModelMessage[]
     /** The size of the model's window. */
     readonly contextTokens: number
+    /** Nobody has told that size. */
+    readonly isGuess?: boolean
   }
   /** A set result is the title and no request is sent; an empty one keeps the old title. */
   title: { readonly sessionID: string; readonly messages: readonly ModelMessage[]; result?: string }
@@ -174,6 +176,16 @@ export interface ToolHooks {
     result?: EngineToolResult
     error?: EngineToolError
   }
+  /** A search of texts has found something that nobody has read yet. Failing ends the call. */
+  'matches.found': MatchesFoundEvent
+}
+export interface MatchesFoundEvent extends Pick<ToolCallEvent, 'agent' | 'id' | 'messageID' | 'sessionID'> {
+  /** The file or folder that was searched, absolute. */
+  readonly searched: string
+  /** Absolute names of the files with matches. What was found in others than are left here isn't shown. */
+  files: readonly string[]
+  /** Stands below the matches. */
+  note?: string
 }
 export interface EngineToolResult {
   content: string | ResultPart[]
@@ -345,7 +357,12 @@ export interface ModelRecord {
     readonly maxTokensField?: 'max_tokens' | 'max_completion_tokens'
     readonly supportsEffortUpdates?: boolean
   }
-  readonly limit: { readonly context: number; readonly output: number }
+  readonly limit: {
+    readonly context: number
+    readonly output: number
+    /** Nobody has told how much the model holds. */
+    readonly isGuess?: boolean
+  }
   /** Dollars per million tokens. */
   readonly cost: readonly {
     readonly input: number

@@ -6,6 +6,7 @@ const guarding: ReadonlySet<string> = new Set<GuardingHook>([
   'http.request',
   'context',
   'execute.before',
+  'matches.found',
   'evaluate',
   'create.before',
 ])

@@ -20,12 +20,15 @@ import { dirname, join } from 'node:path'
 import { Effect, Schema } from 'effect'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { EngineToolResult, PermissionRequest, ToolContext } from '../contract/plugin.ts'
+import { makeHooks } from '../hooks/hooks.ts'
+import type { Hooks } from '../parts.ts'
 import { fileTools } from './file-tools.ts'
 import { encode } from './text-encoding.ts'
 
 let home: string
 let folder: string
 let asked: PermissionRequest[]
+let hooks: Hooks
 /** What happens while the person is asked. */
 let whileAsked: (request: PermissionRequest) => Promise<unknown>
 
@@ -33,6 +36,7 @@ beforeEach(async () => {
   home = await realpath(await mkdtemp(join(tmpdir(), 'file-tools-')))
   folder = join(home, 'project')
   asked = []
+  hooks = makeHooks()
   whileAsked = async () => {}
   await files({ 'project/.gitignore': 'dist\n' })
 })
@@ -60,6 +64,7 @@ async function run(name: string, input: unknown, signal?: AbortSignal): Promise<
     permission,
     paths: { config: home, shells: join(home, 'shell'), toolOutput: join(home, 'tool-output') },
     files: { around: (_call, _paths, change) => change() },
+    hooks,
   })
   const tool = tools.find((tool) => tool.name === name)!
   const decoded = Schema.decodeUnknownSync(tool.input as Schema.Decoder<unknown>)(input)
@@ -380,6 +385,27 @@ test('glob and grep leave out what the project ignores', async () => {
   expect(notice).toMatch('log/1.log: WARNING: stopped searching')
   expect(await call('grep', { pattern: 'a', path: 'nowhere' })).toBe('Error: File not found: nowhere')
   expect(await call('grep', { pattern: '(' })).toMatch('Error: The search failed:')
+})
+
+test('what a hook takes out of the files with matches is never shown, whatever their names hold', async () => {
+  const binary = `KEY ${'\n'.repeat(200_000)}\0`
+  await files({ 'project/a\nb.log': binary, 'project/keys/id\nrsa': 'KEY', 'project/notes.txt': 'KEY' })
+  let searched = ''
+  hooks.register('guard', 'matches.found', (event) => {
+    searched = event.searched
+    event.files = event.files.filter((file) => !file.startsWith(join(folder, 'keys/')))
+    event.note = '(Some are left out.)'
+  })
+  const found = await run('grep', { pattern: 'KEY' })
+  expect(found.content).toMatch(
+    /^"a\\nb.log":1:KEY \n"a\\nb.log": WARNING: .*\nnotes.txt:1:KEY\n\(Some are left out.\)$/,
+  )
+  expect(found.output).toBeUndefined()
+  expect(searched).toBe(folder)
+  hooks.register('guard', 'matches.found', () => {
+    throw new Error('The list of keys is away.')
+  })
+  expect(await call('grep', { pattern: 'KEY', path: 'keys' })).toBe('Error: The list of keys is away.')
 })
 
 test('a pattern that would take for ever holds nothing up, and an interrupt ends it', async () => {

@@ -2,7 +2,8 @@ import { existsSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { basename, resolve } from 'node:path'
 import { Effect, Schema } from 'effect'
-import type { ToolContext, ToolDefinition } from '../contract/plugin.ts'
+import type { MatchesFoundEvent, ToolContext, ToolDefinition } from '../contract/plugin.ts'
+import type { EngineParts } from '../parts.ts'
 import { type FileAccess, openPath, withFile } from './file-access.ts'
 import { refusal } from './refusal.ts'
 import { ripgrep, type Search } from './ripgrep.ts'
@@ -23,7 +24,11 @@ const Input = Schema.Struct({
   ),
 })
 
-export const grepTool = (needs: FileAccess): ToolDefinition => ({
+export interface SearchNeeds extends FileAccess {
+  readonly hooks: Pick<EngineParts['hooks'], 'run'>
+}
+
+export const grepTool = (needs: SearchNeeds): ToolDefinition => ({
   name: 'grep',
   description: `Searches in files. Gives path:line:text, at most ${limit}. Ignored files are left out.`,
   options: { readOnly: true },
@@ -36,6 +41,7 @@ export const grepTool = (needs: FileAccess): ToolDefinition => ({
       if (!stats.isFile() && !stats.isDirectory()) throw refusal(`${place} is no regular file.`)
     })
     const cwd = context.location.directory
+    const searched = existsSync(resolve(cwd, place)) ? place : opened
     const wanted = include ? filesLike(include) : undefined
     const { found, more } = yield* ripgrep({
       cwd,
@@ -52,15 +58,29 @@ export const grepTool = (needs: FileAccess): ToolDefinition => ({
         '--regexp',
         inEverySpelling(pattern),
         '--',
-        existsSync(resolve(cwd, place)) ? place : opened,
+        searched,
       ],
       finds: 'matches',
       limit,
       only: wanted?.only,
     })
     if (found.length === 0) return { content: 'No matches found.' }
-    const lines = found.toSorted(byFile).map(lineOf)
-    if (more) lines.push(`(Only ${found.length} of the matches. Narrow the search to see others.)`)
+    const placeOf = (match: string) => resolve(cwd, fileOf(match))
+    const { agent, id, messageID, sessionID } = context
+    const event: MatchesFoundEvent = {
+      agent,
+      id,
+      messageID,
+      sessionID,
+      searched: resolve(cwd, searched),
+      files: [...new Set(found.map(placeOf))],
+    }
+    yield* needs.hooks.run('matches.found', event).pipe(Effect.mapError(({ message }) => refusal(message)))
+    const open = new Set(event.files)
+    const shown = found.filter((match) => open.has(placeOf(match)))
+    const lines = shown.toSorted(byFile).map(lineOf)
+    if (more) lines.push(`(Only ${shown.length} of the matches. Narrow the search to see others.)`)
+    if (event.note) lines.push(event.note)
     return { content: lines.join('\n'), metadata: { truncated: more } }
   }),
 })

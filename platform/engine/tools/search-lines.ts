@@ -9,7 +9,7 @@ export const nameEnd = '\0'
 export type FoundKind = 'files' | 'matches'
 
 /** Of a file that is no text, or not to its end, ripgrep says so between the matches, and the name ends in a colon. */
-const notice = /([^\0\n]*):( (?:binary file matches|WARNING: stopped searching binary file) [^\0\n]*)\n/y
+const notice = /([^\0]*?):( (?:binary file matches|WARNING: stopped searching binary file) [^\0\n]*)\n/y
 
 /** Cuts the output of ripgrep, with `--null` and read as bytes ("latin1"), into what it has found. */
 export class FoundReader {

@@ -54,6 +54,9 @@ export const shellTool = ({ permission, shells }: Pick<EngineParts, 'permission'
   }),
 })
 
+/** What the model reads of a command that was left running. People have other ways to follow and end it. */
+export const toldOfRunning = /^The command runs in the background; .*\nOutput is streaming to: .*/
+
 /** Whoever follows the output looks for the last line. */
 function goesOn(shell: ShellInfo): EngineToolResult {
   // The bash of Windows has numbers of its own, and takes a single "/" for a path.

@@ -86,6 +86,7 @@ function contextFor(
     tools: Object.fromEntries(offered.map(({ id, description, input }) => [id, { description, input }])),
     messages: contextMessages(store.transcript.readContext(sessionID), provider.id),
     contextTokens: model.limit.context,
+    isGuess: model.limit.isGuess,
   }
 }
 
