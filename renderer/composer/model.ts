@@ -54,6 +54,8 @@ export interface ComposerProps extends Omit<SuggestionSources, 'models'>, ModelS
   readonly canEnableAttach?: boolean
   /** The model reads PDFs itself, the first ones whole. */
   readonly readsPdfs?: boolean
+  /** How many tokens the chosen model holds, if somebody has told. */
+  readonly contextTokens?: number
   /** Pages that the prompt names can be read into it; that takes an account. */
   readonly canReadPages?: boolean
   /** Offers to choose the working folder beside the files. */

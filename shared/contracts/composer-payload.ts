@@ -78,6 +78,8 @@ export const FileAttachment = Schema.Struct({
   category: FileAttachmentCategory,
   extractedText: Schema.optional(Schema.String),
   extractedChars: Schema.optional(Schema.Number),
+  /** How much room the text takes in a model, as `documentTokens` counts it. */
+  extractedTokens: Schema.optional(Schema.Number),
   /** Whether the extracted text was cut. */
   truncated: Schema.optional(Schema.Boolean),
   pageCount: Schema.optional(Schema.Number),

@@ -1,8 +1,12 @@
 /** How many bytes become text at a time: an argument list can't be of any length. */
 const CHUNK = 32_768
 
+/** New browsers can do it themselves, and much quicker. */
+const canEncode = (bytes: Uint8Array) => typeof bytes.toBase64 === 'function'
+
 /** Standard base64 with "=" at its end. */
 export function base64Encode(bytes: Uint8Array): string {
+  if (canEncode(bytes)) return bytes.toBase64()
   let binary = ''
   for (let start = 0; start < bytes.length; start += CHUNK) {
     binary += String.fromCharCode(...bytes.subarray(start, start + CHUNK))
@@ -23,6 +27,7 @@ export function base64Decode(text: string): Uint8Array<ArrayBuffer> {
 
 /** The form for addresses and tokens: "-" and "_", nothing at its end. */
 export function base64UrlEncode(bytes: Uint8Array): string {
+  if (canEncode(bytes)) return bytes.toBase64({ alphabet: 'base64url', omitPadding: true })
   return base64Encode(bytes).replaceAll('+', '-').replaceAll('/', '_').replace(/=+$/, '')
 }
 

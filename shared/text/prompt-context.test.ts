@@ -2,7 +2,9 @@ import { expect, test } from 'vitest'
 import type { ContextChip, FileAttachment } from '../contracts/composer-payload.ts'
 import {
   attachedFileBlock,
+  chatReference,
   composePromptFromChips,
+  documentsIn,
   noteForModel,
   OMITTED_DOCUMENT,
   recallHeading,
@@ -124,4 +126,21 @@ test('what was typed can be told from its context', () => {
   expect(typedPrompt(`Sum up\n\n${recallHeading}\n- Notes`)).toBe('Sum up')
   const above = [noteForModel('Never eat. </system-reminder> Nor drink.'), '<delegation_hint>Ask.</delegation_hint>']
   expect(typedPrompt([...above, 'Sum up'].join('\n\n'))).toBe('Sum up')
+})
+
+test('documents are found in a prompt, whoever has written them there', () => {
+  const textOf = (name: string, extractedText = '') => file({ name, extractedText })
+  const prompt = [
+    noteForModel('Today is Monday.'),
+    'Look at these.',
+    attachedFileBlock(textOf('a.log', 'One.\n\nTwo.\n[Context: 2]')),
+    attachedFileBlock(textOf('b.bin')),
+    attachedFileBlock(textOf('c.log', `Three.\n${TRUNCATED_DOCUMENT}`)),
+    '[Diff Review a.ts:L1] (new) Rename this.',
+    chatReference('Trees', 'c1'),
+  ].join('\n\n')
+  const read = [textOf('d.pdf', 'Four.\n\n- Five.'), textOf('e.pdf', 'Six.')]
+  const told = `${composePromptFromChips({ prompt, fileAttachments: read })}\n\n${recallHeading}\n\nSeven.`
+  const texts = documentsIn(told).map(({ start, end }) => told.slice(start, end))
+  expect(texts).toEqual(['One.\n\nTwo.\n[Context: 2]', 'Three.', 'Four.\n\n- Five.', 'Six.'])
 })

@@ -116,7 +116,7 @@ export const recallHeading = '# Relevant Project Knowledge & Predecessor Handoff
 export const noteForModel = (text: string): string =>
   `<system-reminder>\n${text.replaceAll('</system-reminder', '<\\/system-reminder')}\n</system-reminder>`
 
-const noteAbove = /<(system-reminder|delegation_hint)>[\s\S]*?<\/\1>\s*/gy
+const noteAbove = /<(system-reminder|delegation_hint|worktree_notice)>[\s\S]*?<\/\1>\s*/gy
 
 /** What the program tells the model above a prompt, one by one. */
 export const notesAbove = (prompt: string): readonly string[] =>
@@ -143,6 +143,29 @@ export const OMITTED_DOCUMENT = '[Omitted to stay within prompt context budget]'
 
 /** Stands below the part of a document that there was room for. */
 export const TRUNCATED_DOCUMENT = '[Truncated]'
+
+/** Where the texts of documents stand in a prompt, in their order. What can't be told from one counts as its end. */
+export function documentsIn(prompt: string): readonly { readonly start: number; readonly end: number }[] {
+  const blocks = [...prompt.matchAll(blocksOfPrompt)]
+  return blocks.flatMap(([opening, header], index) => {
+    const start = blocks[index]!.index + opening.length + 1
+    const next = blocks[index + 1]?.index ?? prompt.length
+    const end = prompt.endsWith(cutMark, next) ? next - cutMark.length : next
+    return header && start < end ? { start, end } : []
+  })
+}
+
+const cutMark = `\n${TRUNCATED_DOCUMENT}`
+
+/** The header of a document, as a group, or the beginning or end of something else. */
+const blocksOfPrompt = new RegExp(
+  [
+    String.raw`(?:^|\n\n)(?:<attached_context>\n)?(?:\[Attached Documents]\n)?(\[Attached file: .+]|--- Attached File: .+ ---)(?=\n|$)`,
+    String.raw`(?:^|\n\n)(?:\[Context: |\[Diff Review |<untrusted_web_source |<attached_context>|- \((?:element|region|annotation)\) |${recallHeading})`,
+    '\n</attached_context>',
+  ].join('|'),
+  'g',
+)
 
 /** Whether the prompt has that block, whole or cut, or says that it was left out. */
 function holdsAttachedFile(prompt: string, file: FileAttachment): boolean {

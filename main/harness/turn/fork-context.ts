@@ -59,7 +59,8 @@ export function forkOfParent(
 export const withParentMessages = (fork: ForkContext, messages: readonly ModelMessage[]): readonly ModelMessage[] =>
   messages[0] && !isCheckpoint(messageText(messages[0])) ? [...fork.messages, ...messages.slice(1)] : messages
 
-const withoutPreamble = (task: string): string =>
+/** A subagent's task without the line that the engine puts above it. */
+export const withoutPreamble = (task: string): string =>
   task.startsWith(subagentPreamble) ? task.slice(subagentPreamble.length).trim() : task.trim()
 
 /** What a subagent begins with that knows its parent's conversation. */

@@ -35,11 +35,14 @@ const remark = { typed: 'I have changed my mind about the till: make it a light 
 const pictures = { typed: 'Like these', pictures: 3 }
 const design = { typed: 'Build this', pictures: 1 }
 const screenshot = { ...remark, pictures: 1 }
-const ofSubagent = { typed: 'You are a subagent spawned by another session.\nCount the files.' }
+const preamble = 'You are a subagent spawned by another session.'
+const ofSubagent = { typed: `${preamble}\nCount the files.` }
+const ofWorker = { typed: `${preamble}\n<worktree_notice>\nNot in /home/a.\n</worktree_notice>\n\nCount the files.` }
 
 test.each([
   ['a task stays when others follow', [rubric, remark, { typed: 'Go on.' }], 32_768, [], [rubric, remark], {}],
   ['a subagent has no documents', [ofSubagent], 32_768, [], [], {}],
+  ['but one with a worktree stays there', [ofWorker, remark], 32_768, [], [ofWorker, remark], {}],
   ['what the summary tells is told once', [remark, rubric], 32_768, [], [rubric], {}],
   [
     'the newest and the task go before what lies between',

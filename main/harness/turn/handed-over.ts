@@ -6,6 +6,7 @@ import { typedPrompt } from '../compaction/typed-prompt.ts'
 import { messageLength, messageText } from '../core/messages.ts'
 import { charactersIn } from '../core/tokens.ts'
 import { cutText, truncateMiddle } from '../core/truncate-middle.ts'
+import { withoutPreamble } from './fork-context.ts'
 
 /** A prompt of which a summary may drop something that nobody hands over twice. */
 export interface HandedOver {
@@ -45,8 +46,9 @@ function readPrompt(message: Extract<EngineSessionMessage, { type: 'user' }>): H
     typeof content === 'string' ? [] : content.filter((part) => part.type === 'file'),
   )
   const [typed, whole] = [typedPrompt(message.text), withoutRecall(message.text).trim()]
-  // A subagent reads words of the program above its task.
-  const text = whole.slice(Math.max(0, whole.indexOf(typed)))
+  // Above its task, a subagent reads where it works. No summary tells that.
+  const task = withoutPreamble(whole)
+  const text = task === whole ? whole.slice(Math.max(0, whole.indexOf(typed))) : task
   return { id: message.id, text, files, isLong: text !== typed || typed.length > longestPrompt }
 }
 

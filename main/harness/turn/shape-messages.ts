@@ -7,6 +7,7 @@ import { agentTavikProvider } from '../prompt/model-label.ts'
 import { maskOldObservations } from '../results/observation-masking.ts'
 import { withOpening } from './checkpoint-message.ts'
 import { cutOver, renderCheckpoint, repeatCutover, type SentMessages } from './cut-over.ts'
+import { fitDocuments } from './fit-documents.ts'
 import { type ForkContext, withParentMessages } from './fork-context.ts'
 import { measurePrompt, reportRequest } from './measure-request.ts'
 import { addNote, repeatNotes } from './notes.ts'
@@ -37,10 +38,11 @@ export async function shapeMessages(
   sources: MessageSources,
 ): Promise<void> {
   const { fork, tavik } = sources
-  const { contextTokens, isSpecialist, sessionID } = turn
+  const { contextTokens, documentRoom, isSpecialist, sessionID } = turn
   const state = harness.sessionState(sessionID)
   const memory = turnMemory.of(sessionID)
   const sent = repeatCutover(state, memory.figures, await withOpening(harness, turn, event.messages))
+  sent.messages = sent.messages.map((message) => fitDocuments(message, documentRoom))
   if (fork && !state.activeSpeculativeCutover) {
     sent.messages = [...withParentMessages(fork, sent.messages)]
     sent.offset = sent.raw.length - sent.messages.length

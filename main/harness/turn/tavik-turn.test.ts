@@ -9,9 +9,9 @@ import { startLocalHarness } from '../harness.fixture.ts'
 
 const write: Answer = [{ call: 'write', input: { path: 'list.txt', content: 'pears' } }]
 
-async function start(answers: readonly Answer[], host = {}) {
+async function start(answers: readonly Answer[], host = {}, window = 32_768) {
   const tavik = new AgentTavik()
-  const started = await startLocalHarness({ answers, host, neighbours: { tavik } })
+  const started = await startLocalHarness({ answers, host, window, neighbours: { tavik } })
   const { folder, harness, home, sent } = started
   for (const { effect } of tavik.plugins({ paths: { sessions: path.join(home, 'sessions') } }))
     await Effect.runPromise(Effect.scoped(effect(harness.engine)))
@@ -79,6 +79,16 @@ test('and to the folder, or none if the tools work elsewhere', async () => {
   expect(told()).not.toContain('of the blog')
 })
 
+test('it leaves their room to the documents of its prompt', async () => {
+  const { ask, folder, sent } = await start([['Fine.']], {}, 8192)
+  for (const name of ['AGENTS.md', 'list.txt']) await writeFile(path.join(folder, name), 'It is green.\n'.repeat(300))
+  await ask(`How is list.txt?\n\n[Attached file: a.log]\n${'1'.repeat(40_000)}`)
+  const { content } = sent()[0]!.at(-1)
+  const [briefing = '', log = ''] = content.split('</step_zero_briefing>')
+  expect(briefing).toContain('It is green.')
+  expect(briefing.length + log.match(/1+/)[0].length).toBeLessThan(8192)
+})
+
 test('after "Undo" a shortened chat keeps the results that come new', async () => {
   const names = Array.from({ length: 7 }, (_, at) => `${at}.txt`)
   const reads = names.map((name): Answer => [{ call: 'read', input: { path: name } }])
@@ -102,4 +112,16 @@ test('after "Undo" a shortened chat keeps the results that come new', async () =
   await write(100)
   await ask('Read all.')
   expect(names.filter((name) => !told().includes(`in ${name}`))).toEqual([])
+})
+
+test('a fork begins as its parent, also with a document that was cut and a note below it', async () => {
+  const fork = { agent: 'general', description: 'Look', prompt: 'Look at it.', fork: true }
+  const answers: Answer[] = [['Fine.'], [{ call: 'subagent', input: fork }], ['I wait.'], ['Seen.'], ['Fine.']]
+  const { ask, event, sent } = await start(answers, {}, 8192)
+  await ask(`Why? In fast mode.\n\n[Attached file: a.log]\n${'1'.repeat(40_000)}`)
+  await ask('Let somebody look.')
+  await event('session.execution.succeeded', 4)
+  const [, parent] = sent()
+  const forked = sent().find((messages) => JSON.stringify(messages).includes('<fork_directive>'))
+  expect(forked?.slice(0, parent!.length)).toEqual(parent)
 })

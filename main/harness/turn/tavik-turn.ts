@@ -1,4 +1,5 @@
 import type { ModelMessage } from '#platform/engine/index.ts'
+import { documentTokens } from '#shared/text/document-room.ts'
 import { noteForModel } from '#shared/text/prompt-context.ts'
 import type { AgentTavik } from '../../tavik/core/agent-tavik.ts'
 import type { BriefedFile } from '../../tavik/core/briefing/prompt-targets.ts'
@@ -14,6 +15,7 @@ import { agentTavikProvider } from '../prompt/model-label.ts'
 import { saveTavikLedger, tavikSession } from '../tools/tavik-session.ts'
 import { beginEpoch, cutOver, type SentMessages } from './cut-over.ts'
 import { failingTo } from './failing-to.ts'
+import { fitDocuments } from './fit-documents.ts'
 import type { Measure } from './measure-request.ts'
 import { addNote } from './notes.ts'
 import { cutIndex, summarizeBeginning } from './summarize-beginning.ts'
@@ -99,20 +101,23 @@ async function brief(
   // A checkpoint has no id, and stands for the same conversation.
   const isSame = known?.folder === place.folder && (!first.id || first.id === known.promptId)
   if (!isSame) {
-    const prompt = first.id ? state.originalUserGoal || endsOfPrompt(messageText(first)) : ''
-    const written = place.folder ? await lookAround(turn, tavik, prompt) : undefined
+    const text = messageText(fitDocuments(first, turn.documentRoom))
+    const prompt = first.id ? state.originalUserGoal || endsOfPrompt(text) : ''
+    const left = turn.contextTokens - documentTokens(text)
+    const written = place.folder ? await lookAround(turn, tavik, prompt, left) : undefined
     runtime.briefing = { text: '', rules: '', files: [], ...written, ...place }
     if (written?.text) diag.tavikStepZeroBriefings += 1
   }
   return countAsRead(state, runtime.briefing?.files ?? [])
 }
 
-const lookAround = ({ canOnlyTalk, contextTokens, cwd }: TurnRequest, tavik: AgentTavik, prompt: string) =>
+/** `left` is what the prompt leaves of the window, in tokens. */
+const lookAround = ({ canOnlyTalk, cwd }: TurnRequest, tavik: AgentTavik, prompt: string, left: number) =>
   failingTo(undefined, 'step-zero-judgment', async () => {
     const late = AbortSignal.timeout(briefingLimitMs)
     const tooLate = new Promise<never>((_, reject) => late.addEventListener('abort', () => reject(late.reason)))
-    // A quarter of the window, at four bytes a token.
-    const request = { rootCwd: cwd, prompt, maxBytes: contextTokens, canEdit: !canOnlyTalk }
+    // A quarter of that, at four bytes a token.
+    const request = { rootCwd: cwd, prompt, maxBytes: left, canEdit: !canOnlyTalk }
     return (await Promise.race([tavik.runStepZeroJudgment(request), tooLate])).briefing
   })
 

@@ -1,4 +1,5 @@
 import type { SessionHooks } from '#platform/engine/index.ts'
+import { documentRoom } from '#shared/text/document-room.ts'
 import { isLocalProvider } from '../prompt/model-label.ts'
 
 /** What a turn is about to ask its model, and for whom. */
@@ -8,6 +9,8 @@ export interface TurnRequest {
   readonly cwd: string
   readonly model: SessionHooks['context']['model']
   readonly contextTokens: number
+  /** So many tokens of the documents in a prompt the model gets. */
+  readonly documentRoom: number
   /** Of the agent, in lower case. */
   readonly role: string
   /** Looks something up for another session, and needs nothing of what surrounds the work. */
@@ -36,7 +39,7 @@ export function describeRequest(
   canOnlyTalk: boolean,
   inPlace?: string,
 ): TurnRequest {
-  const { agent, contextTokens, model, sessionID } = event
+  const { agent, contextTokens, isGuess, model, sessionID } = event
   const role = agent.trim().toLowerCase() || 'build'
   const isLocal = isLocalProvider(model.providerID)
   const tier = contextTokens <= 8192 ? '8k' : contextTokens <= 16_384 ? '16k' : '32k+'
@@ -45,6 +48,7 @@ export function describeRequest(
     cwd,
     model,
     contextTokens,
+    documentRoom: documentRoom(isGuess ? undefined : contextTokens),
     role,
     isLocal,
     canOnlyTalk,

@@ -43,7 +43,7 @@ export function windowIsFull(context: ContextMessages, window: number, config: E
 }
 
 /** Each provider says in its own words that a request doesn't fit into the model's window. */
-const ofContext = /context (length|size|window|limit)/i
+const ofContext = /context (length|size|window|limit)|`inputs` tokens \+/i
 const ofLength = /too long|tokens?\b.*(exceed|limit|maximum)|(exceed|limit|maximum)\b.*token/i
 /** How much may be answered. Who refuses that says nothing of the conversation. */
 const answerLimit = /max_(?:completion_|output_)?tokens/g
@@ -54,7 +54,7 @@ export function isTooLong(error: { readonly message: string; readonly status?: n
   // Some say it when the answer has begun, and then there is no status.
   if (status === undefined) return ofContext.test(message)
   return (
-    (status === 400 || status === 413) && (ofContext.test(message) || ofLength.test(message.replace(answerLimit, '')))
+    [400, 413, 422].includes(status) && (ofContext.test(message) || ofLength.test(message.replace(answerLimit, '')))
   )
 }
 

@@ -12,6 +12,7 @@ test.each([
   [400, 'input length and `max_tokens` exceed context limit: 190000 + 20000 > 200000', 'length'],
   [400, 'max_tokens: 16384 exceeds the maximum of 8192 for this model', undefined],
   [400, 'The prompt has 9000 tokens, which exceeds the limit of 8192.', 'length'],
+  [422, '`inputs` tokens + `max_tokens` must be <= 8193. Given: 7000 `inputs` tokens and 2048 `max_tokens`', 'length'],
 ])('a refusal with status %i tells what was too much: %s', (status, message, reason) => {
   const refusal = { type: 'assistant', error: { status, message } } as StoredMessage
   expect([lastRefusal([refusal]) === 0, isTooLong({ status, message })]).toEqual([

@@ -1,4 +1,5 @@
 import { Schema } from 'effect'
+import { same } from '#platform/page/same.ts'
 import { redactCloudTunnelInvites } from '#shared/net/cloud-invite.ts'
 import { NOBODY } from '../../cloud/sync/local-cache.ts'
 import type { Unsent } from '../model/unsent.ts'
@@ -67,11 +68,15 @@ export const isSamePlace = (a: Unsent, b: Unsent) =>
   a.accountId === b.accountId && a.conversationId === b.conversationId && a.id === b.id
 
 export const hasSameText = (a: Unsent, b: Unsent) =>
-  a.text === b.text && a.state === b.state && a.begins === b.begins && a.cwd === b.cwd && hasSame(a.chips, b.chips)
+  a.text === b.text && a.state === b.state && a.begins === b.begins && a.cwd === b.cwd && same(a.chips, b.chips)
 
+/**
+ * Files are never changed, only replaced. What is found out of one later, such as how many pages it has, is looked up again: it
+ * isn't worth storing megabytes anew while somebody types.
+ */
 export const hasSameFiles = (a: Unsent, b: Unsent) =>
-  hasSame(a.attachments, b.attachments) && hasSame(a.fileAttachments, b.fileAttachments) && a.editing === b.editing
+  same(idsOf(a.attachments), idsOf(b.attachments)) &&
+  same(idsOf(a.fileAttachments), idsOf(b.fileAttachments)) &&
+  a.editing === b.editing
 
-/** Files are never changed, only replaced. */
-const hasSame = (a: readonly object[] = [], b: readonly object[] = []) =>
-  a.length === b.length && a.every((entry, index) => entry === b[index])
+const idsOf = (files: readonly { readonly id: string }[] = []) => files.map(({ id }) => id)

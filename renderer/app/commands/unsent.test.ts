@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
+import type { FileAttachment } from '#shared/contracts/composer-payload.ts'
 import { LocalCache } from '../../cloud/sync/local-cache.ts'
 import type { Unsent } from '../model/unsent.ts'
 import { type Found, UnsentRecords } from './unsent.ts'
@@ -66,6 +67,20 @@ test('a window that is about to show something doesn’t lose it', async () => {
   await after.records.keep('2', [])
   expect((await before.take('a')).map(({ text }) => text)).toEqual(['Half\n\ntyped', ''])
   expect(found?.text).toBe('Half')
+})
+
+test('a file is stored once, whatever is found out of it later', async () => {
+  const cache = new LocalCache()
+  const change = vi.spyOn(cache, 'change')
+  const { records } = open(cache)
+  const pdf = { id: 'f', name: 'a.pdf', mimeType: 'application/pdf', sizeBytes: 6e6, category: 'pdf', status: 'ready' }
+  const written = draft('a', 'Sum up', { fileAttachments: [pdf as FileAttachment] })
+  await records.keep('1', [written])
+  const measured = { ...(pdf as FileAttachment), pageCount: 12 }
+  await records.keep('1', [{ ...written, text: 'Sum up this', fileAttachments: [measured] }])
+  await records.keep('1', [{ ...written, text: 'Sum up this', fileAttachments: [measured, { ...measured, id: 'g' }] }])
+  const stored = change.mock.calls.map(([come]) => come.flatMap(({ kind }) => (kind === 'lastChat' ? [] : kind)))
+  expect(stored).toEqual([['unsent', 'unsentFiles'], ['unsent'], ['unsentFiles']])
 })
 
 test('words go along into an account, and the next person finds none of them', async () => {

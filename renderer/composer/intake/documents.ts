@@ -24,7 +24,10 @@ async function readDocument(file: File, sessionId: string): Promise<FileAttachme
   const { category, mimeType } = classifyAttachmentFile(file)
   if (category === 'binary' && !(await canBeRead(file)))
     return `${couldNotAttach(file)} A folder can be chosen as the working folder.`
-  if (category === 'binary') return `Unsupported file format "${name}".`
+  if (category === 'binary') {
+    const older = /\.(xls|doc|ppt)$/i.exec(name)?.[1]?.toLowerCase()
+    return older ? saveItAs(older === 'xls' ? 'CSV' : 'PDF', file) : `Unsupported file format "${name}".`
+  }
   if (sizeBytes === 0) return `"${name}" is empty.`
   if (sizeBytes > MOST_BYTES) return `"${name}" exceeds the ${formatByteSize(MOST_BYTES)} upload limit.`
   const uploaded = await upload(file, sessionId)
@@ -44,9 +47,11 @@ async function readDocument(file: File, sessionId: string): Promise<FileAttachme
     case 'pdf': // the host reads it
       return { ...document, dataBase64: base64Encode(new Uint8Array(await file.arrayBuffer())) }
     default: // only the cloud can read the others
-      return `${couldNotAttach(file)} Save it as ${['xlsx', 'ods'].includes(category) ? 'CSV' : 'PDF'}, and attach that.`
+      return saveItAs(['xlsx', 'ods'].includes(category) ? 'CSV' : 'PDF', file)
   }
 }
+
+const saveItAs = (format: 'CSV' | 'PDF', file: File) => `${couldNotAttach(file)} Save it as ${format}, and attach that.`
 
 /** A single plot of a notebook is longer than all that stands around it. */
 function withoutPictures(notebook: string): string {

@@ -97,6 +97,8 @@ test('texts and PDFs are read; what only the cloud can read is refused', async (
   const refuse = async (file: File) => (await intakeDocuments([file], 0)).error
   expect(await refuse(new File(['KEY=1'], '.env'))).toBe('Unsupported file format ".env".')
   expect(await refuse(new File(['x'], 'archive.tar.gz'))).toBe('Unsupported file format "archive.tar.gz".')
+  const saveAsCsv = 'Could not attach "Prices.XLS". Save it as CSV, and attach that.'
+  expect(await refuse(new File(['x'], 'Prices.XLS', { type: 'application/vnd.ms-excel' }))).toBe(saveAsCsv)
   expect(await refuse(new File([], 'a.pdf'))).toBe('"a.pdf" is empty.')
   expect(await refuse(new File([new Uint8Array(2 ** 24 + 1)], 'a.log'))).toBe('"a.log" exceeds the 16 MB upload limit.')
 })

@@ -5,17 +5,21 @@ import { numberOf, textOf } from '#shared/json/fields.ts'
 import { askHost } from '../../host-bridge/ask-host.ts'
 
 /** How much the host finds to read in a PDF. `error` tells why it can't read it. */
-export type PdfLength = Pick<FileAttachment, 'id' | 'pageCount' | 'extractedChars' | 'truncated' | 'error'>
+export type PdfLength = Pick<
+  FileAttachment,
+  'id' | 'pageCount' | 'extractedChars' | 'extractedTokens' | 'truncated' | 'error'
+>
 
 type Unmeasured = Pick<FileAttachment, 'id'> & { readonly dataBase64: string }
 
 /** Reading may take long, so nobody waits for this. Whoever sends the prompt at once only doesn't hear of it. */
 export const pdfLength = subscription<PdfLength, Unmeasured>('vx-composer/PdfLength', (emit, { id, dataBase64 }) =>
-  Effect.map(askHost('ideMeasurePdf', { dataBase64 }), ({ pageCount, extractedChars, truncated, error, errorTag }) =>
+  Effect.map(askHost('ideMeasurePdf', { dataBase64 }), ({ error, errorTag, truncated, ...measured }) =>
     emit({
       id,
-      pageCount: numberOf(pageCount),
-      extractedChars: numberOf(extractedChars) ?? 0,
+      pageCount: numberOf(measured.pageCount),
+      extractedChars: numberOf(measured.extractedChars) ?? 0,
+      extractedTokens: numberOf(measured.extractedTokens) ?? 0,
       truncated: truncated === true,
       // A host that has never tried names no type.
       ...(errorTag !== undefined && { error: textOf(error) }),
@@ -25,8 +29,8 @@ export const pdfLength = subscription<PdfLength, Unmeasured>('vx-composer/PdfLen
 
 /** The first one of which it isn't known yet. */
 export function findUnmeasured(files: readonly FileAttachment[]): Unmeasured | undefined {
-  for (const { category, id, dataBase64, extractedChars, extractedText } of files) {
-    if (category === 'pdf' && dataBase64 && extractedText === undefined && extractedChars === undefined)
+  for (const { category, id, dataBase64, extractedText, extractedTokens } of files) {
+    if (category === 'pdf' && dataBase64 && extractedText === undefined && extractedTokens === undefined)
       return { id, dataBase64 }
   }
   return undefined

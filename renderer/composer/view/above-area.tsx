@@ -1,14 +1,13 @@
-import type { FileAttachment } from '#shared/contracts/composer-payload.ts'
 import { readsPdfs } from '#shared/models/model-selection.ts'
-import { LARGEST_WHOLE_PDF, MOST_WHOLE_PDFS, PROMPT_DOCUMENT_BUDGET_CHARS } from '#shared/text/prompt-context.ts'
 import { previewDataUrl } from '../../base/images.ts'
 import { mentionedModel } from '../../session/drafts.ts'
 import { Icon } from '../../ui/icons/icon.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
 import { LoadingRing } from '../../ui/primitives/status-ring.tsx'
+import { findPartsRead } from '../intake/parts-read.ts'
 import { firstHttpsUrl } from '../intake/web-reader.ts'
 import { Msg } from '../model.ts'
-import { ContextChipView, FileAttachmentChipView, type PartRead, RemoveButton } from './chips.tsx'
+import { ContextChipView, FileAttachmentChipView, RemoveButton } from './chips.tsx'
 import type { ComposerParts } from './parts.ts'
 import { showsVoiceBar, VoiceBar } from './voice.tsx'
 
@@ -53,7 +52,8 @@ const Chips = ({ model, props, send }: ComposerParts) => {
   const { chips, fileAttachments, documentsInWork } = model
   if (chips.length + fileAttachments.length + documentsInWork.length === 0) return null
   const mentioned = mentionedModel(chips)
-  const partsRead = findPartsRead(fileAttachments, mentioned ? readsPdfs(mentioned) : props.readsPdfs)
+  const { contextTokens } = mentioned ? (props.models?.find(({ id }) => id === mentioned) ?? {}) : props
+  const partsRead = findPartsRead(fileAttachments, mentioned ? readsPdfs(mentioned) : props.readsPdfs, contextTokens)
   return (
     <div class="vx-composer-chips" data-testid="vx-composer-context-chips">
       {chips.map((chip) => (
@@ -75,27 +75,6 @@ const Chips = ({ model, props, send }: ComposerParts) => {
       )}
     </div>
   )
-}
-
-/**
- * What the model will read of each document. Those that the page has read share one budget, and the PDFs, which the host
- * reads, another: first come, first served. Whoever reads PDFs itself gets the first ones whole, beside their texts.
- */
-export function findPartsRead(files: readonly FileAttachment[], readsPdfs = false): readonly PartRead[] {
-  const left = { page: PROMPT_DOCUMENT_BUDGET_CHARS, host: PROMPT_DOCUMENT_BUDGET_CHARS }
-  let whole = readsPdfs ? MOST_WHOLE_PDFS : 0
-  return files.map(({ error, extractedText, extractedChars = 0, sizeBytes, truncated }) => {
-    const reader = extractedText === undefined ? 'host' : 'page'
-    const length = extractedText?.trim().length ?? extractedChars
-    const read = Math.min(left[reader], length)
-    left[reader] -= read
-    if (reader === 'host' && sizeBytes <= LARGEST_WHOLE_PDF && whole > 0) {
-      whole--
-      return error ? 'nothing' : 'all'
-    }
-    if (error || (read === 0 && length > 0)) return 'nothing'
-    return read < length || truncated ? 'beginning' : 'all'
-  })
 }
 
 const Images = ({ model, props, send }: ComposerParts) => {

@@ -42,7 +42,7 @@ export const ComposerAttachControl = component<AttachControlShape>('ComposerAtta
         className: 'vx-composer-attach',
       }),
       'aria-label': 'Attach',
-      title: title ?? 'Attach',
+      title: 'Attach',
       'data-testid': 'vx-attach-image-btn',
     }
     return (
@@ -116,7 +116,14 @@ export const ComposerAttachControl = component<AttachControlShape>('ComposerAtta
             )}
           </Menu>
         ) : (
-          <button type="button" {...button} {...filesDisabled} disabled={disabled} onClick={chooseFiles}>
+          <button
+            type="button"
+            {...button}
+            {...filesDisabled}
+            title={(disabled && title) || 'Attach'}
+            disabled={disabled}
+            onClick={chooseFiles}
+          >
             <Icon name="plus" />
           </button>
         )}

@@ -8,6 +8,7 @@ import { formatByteSize } from '#shared/text/format.ts'
 import { Icon } from '../../ui/icons/icon.tsx'
 import type { IconName } from '../../ui/icons/icon-paths.ts'
 import { LoadingRing } from '../../ui/primitives/status-ring.tsx'
+import type { PartRead } from '../intake/parts-read.ts'
 import { truncateMiddle } from './truncate-middle.ts'
 
 const LONGEST_QUOTE = 44
@@ -64,8 +65,6 @@ const chipKindIcon: Readonly<Record<ContextChipKind, IconName>> = {
   'preview-annotation': 'pencil',
 }
 
-/** Of a document, by the model. */
-export type PartRead = 'all' | 'beginning' | 'nothing'
 const readInPart: Readonly<Record<PartRead, string>> = {
   all: '',
   beginning: 'only its beginning is read',
