@@ -61,7 +61,7 @@ const offeredTools = () =>
 test('a person connects a server, signs in, and agents use it until it is switched off for the project', async () => {
   await openSettings()
   await page.waitFor(byId('app-settings'), 'Runs at') // until all is known, things still move
-  await page.click(byId('app-tools-add'))
+  await page.click(`${byId('app-tools-add')}:enabled`)
   await page.click(byId('app-tools-add-address'))
   await page.waitFor(`${byId('app-tools-name')}:focus`)
   await page.type('peer')
@@ -71,7 +71,7 @@ test('a person connects a server, signs in, and agents use it until it is switch
   await page.waitFor(byId('app-settings-tools'), 'An address begins with')
   await page.press('Control+A')
   await page.type(peer.url)
-  await page.click(byId('app-tools-save'))
+  await page.click(`${byId('app-tools-save')}:enabled`)
   await page.waitFor(server, 'Needs a sign-in')
   await page.click(`${server} ${byId('app-tool-sign-in')}:enabled`)
   await page.waitFor(server, 'Connected')
@@ -98,6 +98,21 @@ test('a person connects a server, signs in, and agents use it until it is switch
   await page.click(`${server} ${byId('app-tool-more')}`)
   await page.click(byId('app-tool-remove'))
   await expect.poll(() => page.text(byId('app-settings-tools'))).not.toContain('peer')
+})
+
+test('where nobody signs in, the form asks for the token of that server', async () => {
+  const token = 'a-token-of-its-own'
+  const bare = await startMcpPeer({ token })
+  await invoke('mcpUpsertServer', { name: 'bare', displayName: 'Bare tools', url: bare.url })
+  const row = byId('app-tool-server-bare')
+  await page.waitFor(row, 'Needs a sign-in')
+  await page.click(`${row} ${byId('app-tool-sign-in')}:enabled`)
+  await page.waitFor(`${byId('app-tools-secret')}:focus`)
+  await page.type(token)
+  await page.press('Enter')
+  await page.waitFor(row, 'Connected')
+  await page.waitFor(row, 'Bare tools')
+  await bare.close()
 })
 
 test('an agent that works for another uses the server too, and gets neither its token nor the rights of the person', async () => {

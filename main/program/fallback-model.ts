@@ -1,3 +1,4 @@
+import type { ErgoStatus } from '#shared/contracts/status.ts'
 import { cloudProviderId, defaultCloudModelId } from '#shared/models/cloud-models.ts'
 import { ERGO_MODEL_OPTION_ID, FIREWORKS_MODEL_OPTION_ID, SUBQ_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
 import type { LocalFailure, TavikUnavailableFallback } from '../engine/options.ts'
@@ -7,7 +8,9 @@ import { hasNothingLocal } from '../local-servers/qwen4/missing-parts.ts'
 
 export interface FallbackSources {
   readonly splitRouting: SplitRouting
-  readonly providers: ProviderStatuses
+  readonly providers: Pick<ProviderStatuses, 'fireworks' | 'subq'>
+  /** Pages hear what is new of it. */
+  readonly askErgoServer: () => Promise<ErgoStatus>
   /** Null when nobody is signed in, or when the cloud isn't wanted. */
   readonly getCloudAuthHeader: () => Promise<string | null>
 }
@@ -18,7 +21,7 @@ export interface FallbackSources {
  */
 export async function findFallback(
   { conversationId = '', localError }: LocalFailure,
-  { getCloudAuthHeader, providers, splitRouting }: FallbackSources,
+  { askErgoServer, getCloudAuthHeader, providers, splitRouting }: FallbackSources,
 ): Promise<TavikUnavailableFallback | null> {
   if (splitRouting.describeSplitRoutingTargets(conversationId).failoverPolicy === 'fail_closed') return null
   const reason = summarizeLocalFailure(localError)
@@ -38,7 +41,7 @@ export async function findFallback(
   const found = candidates.find(([isThere]) => isThere)
   if (found) return { fallbackModelId: found[1], routeLabel: found[2], reason }
   // It may have started after this program. One that is away says so itself, and is asked until it is back.
-  const { configured, reachable } = await providers.ergo.refresh()
+  const { configured, reachable } = await askErgoServer()
   const isAsked = configured && (reachable || hasNothingLocal(localError))
   return isAsked ? { fallbackModelId: ERGO_MODEL_OPTION_ID, routeLabel: 'Ergo', reason } : null
 }

@@ -96,7 +96,7 @@ export function modelOptions(sources: ModelSources): ModelOptions {
       },
       quorlix: hooks,
       forgetWorkspaceFiles: (sessionId) => forgetWorkspaceFiles(sessionId),
-      resolveAgentTavikUnavailableFallback: (failure) => findFallback(failure, sources),
+      resolveAgentTavikUnavailableFallback: (failure) => findFallback(failure, { ...sources, ...hooks }),
       describeExecutionHostChange: formatExecutionHostChangedDelta,
     },
     plugins: (host) => [

@@ -231,9 +231,10 @@ test('a model never goes on from what another has read, also if it took its plac
   const start = () => launch(file, '--auto-prefix-cache')
   const question = [system('Be brief. '.repeat(150)), user('Hi')]
   const log = start()
+  const address = addressOf(log) // before anything could go by
   await once(log, 'data') // it has begun to load
   await rename(other, file)
-  expect(await ask(await addressOf(log), question)).toMatchObject({ said: SAID })
+  expect(await ask(await address, question)).toMatchObject({ said: SAID })
   expect(await ask(await addressOf(start()), question)).toMatchObject({ said: 'Another model.', cached: 0 })
 })
 

@@ -21,17 +21,17 @@ test('images go only where a model can see them', () => {
 })
 
 test("a model that could see names the file that it needs, and a file of the person's own none", () => {
-  const advice = (variant: object, mmproj: object) =>
+  const advice = (variant: object, mmproj: object, modelName = 'Qwen4 35B-A3B') =>
     imageRejectionText('agent-tavik', {
-      variants: [{ id: 'q4', installed: true, isCustom: false, ...variant }],
-      qwen4: { activeVariantId: 'q4', mmproj: { name: 'Vision Projector', enabled: true, ...mmproj } },
+      variants: [{ id: 'q4', installed: true, ...variant }],
+      qwen4: { modelName, activeVariantId: 'q4', mmproj: { name: 'Vision Projector', enabled: true, ...mmproj } },
     } as unknown as LocalModelSnapshot)
   expect(advice({}, {})).toBe('To see pictures, this model needs the “Vision Projector”.')
   expect(advice({}, { installed: true, enabled: false })).toContain('Vision Projector')
   const cannot = "This model can't see pictures."
-  expect([advice({}, { installed: true }), advice({ isCustom: true }, {}), advice({ installed: false }, {})]).toEqual([
-    cannot,
-    cannot,
-    cannot,
-  ])
+  expect([
+    advice({}, { installed: true }),
+    advice({}, {}, 'qwen3-coder-30b'),
+    advice({ installed: false }, {}),
+  ]).toEqual([cannot, cannot, cannot])
 })

@@ -6,6 +6,7 @@ import {
   isQwen4ModelId,
 } from '#shared/models/model-ids.ts'
 import { isTextOnlyModelSelection } from '#shared/models/model-selection.ts'
+import { pickerModels } from '#shared/models/picker-models.ts'
 
 /** Qwen4 can see: its running server says so, or the companion that lets it see would be loaded with it. */
 export function isQwen4VisionReady(snapshot: LocalModelSnapshot | null): boolean {
@@ -38,9 +39,9 @@ export function imageRejectionText(id: string, snapshot: LocalModelSnapshot | nu
  */
 export function missingProjector(id: string, snapshot: LocalModelSnapshot | null): string | undefined {
   const { qwen4, variants = [] } = snapshot ?? {}
-  const isPublished = variants.some(
-    (variant) => variant.id === qwen4?.activeVariantId && !variant.isCustom && variant.installed,
-  )
+  const isPublished =
+    qwen4?.modelName === pickerModels.qwen4.name &&
+    variants.some((variant) => variant.id === qwen4.activeVariantId && variant.installed)
   const isInUse = qwen4?.mmproj.installed && qwen4.mmproj.enabled
   const isMissing = (isQwen4ModelId(id) || isAgentTavikModelId(id)) && isPublished && !isInUse
   return isMissing ? qwen4?.mmproj.name : undefined

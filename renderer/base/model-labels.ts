@@ -5,6 +5,8 @@ export interface ModelPickerOption extends ModelPickerEntry {
   /** Where they don't follow from the id. */
   readonly providerId?: string
   readonly providerName?: string
+  /** How many tokens it holds, if whoever answers has told. `contextLimit` may be a guess. */
+  readonly contextTokens?: number
   /** The hardware can run it. */
   readonly supported?: boolean
   readonly statusBadge?: string
@@ -73,4 +75,6 @@ const providerRanks: Readonly<Record<string, number>> = {
   vantrel: 0,
   fireworks: 1,
   quorlix: 2,
+  ergo: 2,
+  'own-server': 2,
 }

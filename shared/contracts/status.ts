@@ -18,6 +18,8 @@ interface EndpointStatus {
   /** An address or key is set. */
   configured: boolean
   reachable: boolean
+  /** It answers, but not to this key. */
+  refusesKey: boolean
   latencyMs: number | null
   error: string | null
   checkedAtMs: number
@@ -31,7 +33,12 @@ export interface ErgoStatus extends EndpointStatus {
   gpus: number | null
   /** How many tokens are drafted at a time. */
   specK: number | null
+  /** Perhaps only a guess. */
   maxCtx: number | null
+  /** How many tokens its model holds, as the server has told. */
+  contextTokens: number | null
+  /** False: its model can only talk. */
+  takesTools: boolean
   hasApiKey: boolean
 }
 
@@ -88,6 +95,7 @@ export interface DictationStatus {
 const endpoint = {
   configured: flag(),
   reachable: flag(),
+  refusesKey: flag(),
   latencyMs: numberOrNull,
   error: textOrNull,
   checkedAtMs: number(),
@@ -103,6 +111,8 @@ export const decodeErgoStatus = statusReader<ErgoStatus>(
     gpus: numberOrNull,
     specK: numberOrNull,
     maxCtx: numberOrNull,
+    contextTokens: numberOrNull,
+    takesTools: flag(true),
     hasApiKey: flag(),
   },
 )

@@ -171,14 +171,19 @@ test('what is said while it starts comes after the task, in the same conversatio
   expect([heard, peer.asked.at(-1)?.options.resume]).toEqual([['Tidy up', 'Only the tests'], agentSessionId])
 })
 
-test('a conversation that it has lost begins anew, with the last words', async () => {
-  const { peer, runTask } = await startClaude(async function* ({ say }) {
+test('a conversation that it has lost begins anew, with its own last words', async () => {
+  const { claude, peer, runTask } = await startClaude(async function* ({ say }) {
     yield* say('It is in a.ts.')
   })
   const { subagentId } = await runTask()
   peer.forgetSessions()
   expect(await runTask({ sessionId: subagentId, prompt: 'Mend it' })).toMatchObject({ ok: true, subagentId })
-  expect(peer.asked.at(-1)?.prompt).toBe('<prior_session_context>\nIt is in a.ts.\n</prior_session_context>\n\nMend it')
+  const reminded = '<prior_session_context>\nIt is in a.ts.\n</prior_session_context>\n\n'
+  expect(peer.asked.at(-1)?.prompt).toBe(`${reminded}Mend it`)
+  peer.forgetSessions()
+  await claude.subagents.sendMessage(subagentId, 'And test it')
+  await claude.subagents.awaitIdle?.(subagentId)
+  expect(peer.asked.at(-1)?.prompt).toBe(`${reminded}And test it`)
 })
 
 test('its conversation outlives a while in which it can not start', async () => {

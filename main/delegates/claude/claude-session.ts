@@ -131,8 +131,9 @@ async function endGently(query: ClaudeQuery, process: AbortController): Promise<
   process.abort()
 }
 
+/** Its own, not what people have told it. */
 function lastWords({ record }: DelegateRun): string {
-  const said = record.activity.findLast(({ kind }) => kind === 'said')?.text
+  const said = record.activity.findLast(({ agent, kind }) => kind === 'said' && agent !== 'user')?.text
   return (record.reply.trim() || said) ?? ''
 }
 

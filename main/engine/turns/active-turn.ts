@@ -61,13 +61,17 @@ export function finishActiveTurn(
 }
 
 /** Tells what a turn is waiting for. Requests of sessions that nobody looks at stay silent. */
-export function emitTurnStatus(ctx: EngineHostContext, { phase, detail, sessionId }: TurnStatus): void {
+export function emitTurnStatus(ctx: EngineHostContext, { phase, detail, servedName, sessionId }: TurnStatus): void {
   if (sessionId && !ctx.sessions.get(rootSession(ctx, sessionId))?.managed) return
   const conversationId = resolveConversationForSession(ctx, sessionId)
+  // The model of a subagent doesn't give the answer.
+  const turn = sessionId && servedName ? ctx.sessions.get(sessionId)?.turn : undefined
+  if (turn) turn.perf.servedName = servedName
   ctx.emit({
     kind: 'turn_status',
     phase,
     ...(detail && { detail }),
+    ...(turn && { servedName }),
     ...(sessionId && { sessionId }),
     ...(conversationId && { conversationId }),
   })

@@ -30,7 +30,7 @@ test('of several requests the latest prompt counts, and all that was sent', () =
     ...newTurnPerfRecord(0),
     requests: [
       request({ promptTokens: 900, cachedTokens: 800, requestRawBytes: 100, requestWireBytes: 40, compressMs: 0.123 }),
-      request({ promptTokens: 1200, completionTokens: 5, duzezeActive: true, requestRawBytes: 50, servedName: '/m/a' }),
+      request({ promptTokens: 1200, completionTokens: 5, duzezeActive: true, requestRawBytes: 50, servedName: 'a' }),
     ],
   }
   expect(turnStats(perf, 'm', 0)).toEqual({

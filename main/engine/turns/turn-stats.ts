@@ -2,7 +2,6 @@ import type { Tokens } from '#platform/engine/index.ts'
 import type { TurnStats } from '#shared/contracts/turn-stats.ts'
 import type { InferenceTelemetry } from '../../host/ipc/telemetry.ts'
 import { streamedTime } from '../../inference/kit/build-telemetry.ts'
-import { shownName } from '../../local-servers/qwen4/chat-model.ts'
 
 /** What is noted while a turn runs. Times are those of the monotonic clock, in milliseconds. */
 export interface TurnPerfRecord {
@@ -11,6 +10,8 @@ export interface TurnPerfRecord {
   firstDeltaAt: number | null
   lastDeltaAt: number | null
   deltas: number
+  /** Told before the first word. A request that was stopped has no figures with its name. */
+  servedName?: string
   /** The model requests as their provider measured them. Not every provider does. */
   readonly requests: InferenceTelemetry[]
   /** The same requests as the engine counted them. */
@@ -45,7 +46,7 @@ function measuredStats(perf: TurnPerfRecord, model: string): TurnStats | undefin
   if (outputTokens === 0 && ttftMs === 0) return
 
   const decodeMs = requests.reduce((sum, { decodeMs }) => sum + Math.max(1, Math.round(decodeMs)), 0)
-  const servedName = shownName(requests.at(-1)!.servedName)
+  const { servedName = perf.servedName } = requests.at(-1)!
   const sized = requests.filter(({ requestRawBytes = 0 }) => requestRawBytes > 0)
   return {
     model,
@@ -80,10 +81,12 @@ function observedStats(perf: TurnPerfRecord, model: string, now: number): TurnSt
   if (perf.firstDeltaAt === null || perf.lastDeltaAt === null) return
   const { output, reasoning, prompt, cached } = countedTokens(perf)
   const outputTokens = output || perf.deltas
+  const { servedName } = perf
   const streamedMs = Math.round(streamedTime(outputTokens, perf.firstDeltaAt, perf.lastDeltaAt) ?? 0)
   const decodeMs = streamedMs || Math.max(1, Math.round(now - perf.startedAt))
   return {
     model,
+    ...(servedName && { servedName }),
     ttftMs: timeToFirstDelta(perf),
     decodeMs,
     outputTokens,

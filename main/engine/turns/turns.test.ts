@@ -9,6 +9,8 @@ import { getSessionContext } from '../operations/session-context.ts'
 import { compactSession } from '../operations/shown-session.ts'
 import type { TavikUnavailableFallback } from '../options.ts'
 import { startEngine } from '../start.ts'
+import { upsertSubagentRecord } from '../work/subagents.ts'
+import { emitTurnStatus } from './active-turn.ts'
 import { interrupt } from './interrupt.ts'
 import { storeUnanswered } from './keep-unanswered.ts'
 import { sendPrompt } from './send-prompt.ts'
@@ -198,6 +200,23 @@ test('a steer cuts the answer short and stays in the same turn', async () => {
   expect(transcript.slice(0, 4).map(({ type }) => type)).toEqual(['user', 'assistant', 'user', 'assistant'])
   expect(transcript[1]).toMatchObject({ finish: 'interrupted' })
   expect(JSON.stringify(transcript)).not.toContain('steer_preempted')
+})
+
+test('an answer that was stopped bears the name of the model that gave it, and not of one that helps', async () => {
+  host = await startTestHost({ answers: [['I think ', { until: new Promise(() => {}) }]] })
+  const { ctx } = host
+  const [begun, ended] = [heard(ctx, 'reply'), heard(ctx, 'ended')]
+  const statuses = [heard(ctx, 'turn_status'), heard(ctx, 'turn_status', 2)]
+  await Effect.runPromise(sendPrompt(ctx, 'Hi', { conversationId: 'one' }))
+  const sessionId = ctx.activeSessionId!
+  emitTurnStatus(ctx, { phase: 'Sending', servedName: 'qwen3-coder-30b', sessionId })
+  upsertSubagentRecord(ctx, 'helper', { parentSessionId: sessionId, agent: 'general', description: 'Look' })
+  emitTurnStatus(ctx, { phase: 'Sending', servedName: 'llama3', sessionId: 'helper' })
+  await begun
+  await Effect.runPromise(interrupt(ctx, 'one'))
+  const names = (await Promise.all(statuses)).map(({ servedName }) => servedName)
+  expect(names).toEqual(['qwen3-coder-30b', undefined])
+  expect(await ended).toMatchObject({ ending: 'interrupted', stats: { servedName: 'qwen3-coder-30b' } })
 })
 
 test('what is typed beside a question answers it, and leaves a permission open', async () => {

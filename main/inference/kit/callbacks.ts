@@ -29,6 +29,8 @@ export interface TurnStatus {
   readonly phase: string
   readonly detail?: string
   readonly sessionId?: string
+  /** What has the request, if it isn't one of the program's own models. */
+  readonly servedName?: string
 }
 
 /** Whoever only listens can't break an answer. */

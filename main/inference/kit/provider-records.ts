@@ -17,6 +17,8 @@ export interface ProviderModel {
   readonly name: string
   readonly contextLimit: number
   readonly outputLimit: number
+  /** Nobody has told the context. */
+  readonly isGuess?: boolean
   readonly supportsTools?: boolean
   readonly supportsTemperature?: boolean
   readonly supportsImages?: boolean
@@ -26,7 +28,7 @@ export interface ProviderModel {
 }
 
 export function buildProviderModelInfo(model: ProviderModel): ModelRecord {
-  const { providerID, id, name, contextLimit, outputLimit, compatibility } = model
+  const { providerID, id, name, contextLimit, outputLimit, isGuess, compatibility } = model
   return {
     ...defaultModel(providerID, id),
     name,
@@ -37,7 +39,7 @@ export function buildProviderModelInfo(model: ProviderModel): ModelRecord {
       output: ['text'],
     },
     ...(compatibility && { compatibility }),
-    limit: { context: contextLimit, output: outputLimit },
+    limit: { context: contextLimit, output: outputLimit, ...(isGuess && { isGuess }) },
     cost: model.cost ?? [{ input: 0, output: 0, cache: { read: 0, write: 0 } }],
   }
 }

@@ -1,7 +1,8 @@
 import type { JsonRecord } from '#shared/json/fields.ts'
 import { isErgoLocalModelId, isErgoRemoteModelId, isQwen4ModelId } from '#shared/models/model-ids.ts'
+import { pickerModels } from '#shared/models/picker-models.ts'
 import { resolveQwen4EndpointUrls } from '../../exec/routing/endpoint-urls.ts'
-import { type ForeignModel, shownName } from '../../local-servers/qwen4/chat-model.ts'
+import type { ForeignModel } from '../../local-servers/qwen4/chat-model.ts'
 import type { TurnStatus } from '../kit/callbacks.ts'
 import {
   type ShapeOptions,
@@ -26,6 +27,8 @@ export interface Backend {
   readonly shape: (body: JsonRecord, options: ShapeOptions) => JsonRecord
   /** What answers in the place of the model, if it's a server of another make. */
   readonly getForeign?: () => ForeignModel | undefined
+  /** What people call whatever answers in its place. */
+  readonly getServedName?: () => string | undefined
   /** What a person reads until the server is there, and then until it answers. */
   readonly starting: Status
   readonly asking: (body: string) => Status
@@ -50,8 +53,11 @@ export function backendOfModel(modelId: string): BackendName | undefined {
 
 export function createBackends(options: QuorlixProviderOptions): Readonly<Record<BackendName, Backend>> {
   const effort = () => options.getReasoningEffort?.() ?? 'medium'
-  const qwen4Name = () => options.getQwen4ModelDisplayName?.() ?? 'Qwen4 35B-A3B'
-  const ergoName = () => shownName(options.getErgoModel?.()?.foreign?.name) ?? 'Zozi 1.1R'
+  const usualName = pickerModels.qwen4.name
+  const qwen4Name = () => options.getQwen4ModelDisplayName?.() ?? usualName
+  const isOwnServer = () => options.getServedModel?.().name !== undefined
+  const ergoServed = () => options.getErgoModel?.()?.name
+  const ergoName = () => ergoServed() ?? 'Zozi 1.1R'
   return {
     qwen4: {
       modelId: 'qwen4-35b-a3b',
@@ -65,12 +71,15 @@ export function createBackends(options: QuorlixProviderOptions): Readonly<Record
           model: options.getServedModel?.(),
         }),
       getForeign: () => options.getServedModel?.().foreign,
+      getServedName: () => (qwen4Name() === usualName ? undefined : qwen4Name()),
       get starting() {
-        return { phase: `Preparing ${qwen4Name()}…`, detail: 'Checking local Quorlix server' }
+        const server = isOwnServer() ? 'your own server' : 'local Quorlix server'
+        return { phase: `Preparing ${qwen4Name()}…`, detail: `Checking ${server}` }
       },
       asking: (body) => {
         const size = Math.max(1, Math.round(body.length / 1024))
-        return { phase: 'Sending prompt…', detail: `${qwen4Name()} · Local (~${size} KB)` }
+        const place = isOwnServer() ? '' : ' · Local'
+        return { phase: 'Sending prompt…', detail: `${qwen4Name()}${place} (~${size} KB)` }
       },
       getStartupStatus: options.getQwen4StartupStatus,
       isDrafting: () => options.isQwen4MtpActive?.() ?? false,
@@ -97,6 +106,7 @@ export function createBackends(options: QuorlixProviderOptions): Readonly<Record
       getApiKey: options.getErgoApiKey,
       shape: (body, shaping) => shapeErgoRequest(body, 'ergo-1.1t', { ...shaping, model: options.getErgoModel?.() }),
       getForeign: () => options.getErgoModel?.()?.foreign,
+      getServedName: ergoServed,
       get starting() {
         return { phase: `Connecting to ${ergoName()}…`, detail: 'Remote inference endpoint' }
       },

@@ -3,6 +3,7 @@ import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { startTestEngine } from '#platform/engine/test-engine.ts'
 import type { ChatModelOptions } from '#test/peers/chat-model.ts'
 import { makes, startForeignServer } from '#test/peers/foreign-servers.ts'
+import { servedModel } from '../../local-servers/qwen4/served-model.ts'
 import { probeErgoEndpoint } from '../status/ergo-status.ts'
 import type { QuorlixProviderOptions } from './options.ts'
 import { QuorlixLocalProvider } from './quorlix-provider.ts'
@@ -44,6 +45,31 @@ test.each([
   expect(request!.body).toMatchObject({ model, ...body })
   expect(request!.headers.authorization).toBe(model === 'ergo-1.1t' ? 'bearer mine' : undefined)
   expect(onTurnStatus.mock.calls.map(([status]) => status.phase)).toEqual([expect.any(String), phase])
+})
+
+test('a person reads what answers, and after a step that the work goes on', async () => {
+  const onTurnStatus = vi.fn()
+  const answers = [[{ call: 'glob', input: { pattern: '*' } }], ['Nothing is there.']]
+  const served = servedModel({}, { name: 'llama3', contextTokens: null, takesTools: true })
+  const names = { getQwen4ModelDisplayName: () => 'llama3', getServedModel: () => served }
+  const { ask } = await start('qwen4-35b-a3b', answers, { onTurnStatus, ...names })
+  await ask('Look around.')
+  const size = expect.stringMatching(/^llama3 \(~\d+ KB\)$/)
+  expect(onTurnStatus.mock.calls.map(([{ phase, detail, servedName }]) => [phase, detail, servedName])).toEqual([
+    ['Preparing llama3…', 'Checking your own server', undefined],
+    ['Sending prompt…', size, 'llama3'],
+    ['Working', size, 'llama3'],
+  ])
+})
+
+test('a server that holds less than it has told goes on answering', async () => {
+  const served = servedModel({}, { name: 'llama3', contextTokens: 131_072, takesTools: true })
+  const error = '`inputs` tokens + `max_tokens` must be <= 8193. Given: 300 `inputs` tokens and 16384 `max_tokens`'
+  const answers = [{ status: 422, error }, ['A summary.'], ['Hello.'], ['Yes.']]
+  const options = { getQwen4ContextLimit: () => 131_072, getServedModel: () => served }
+  const { ask, model } = await start('qwen4-35b-a3b', answers, options)
+  for (const prompt of ['Hi', 'Are you there?']) await ask(prompt)
+  expect(model.requests.map(({ body }) => 'max_tokens' in body)).toEqual([true, false, false, false])
 })
 
 test('only servers of this program are started again', async () => {

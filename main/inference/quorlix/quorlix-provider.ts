@@ -1,6 +1,6 @@
 import { Effect } from 'effect'
 import { define, type EnginePlugin, engineNames, type SessionHooks } from '#platform/engine/index.ts'
-import { textOf } from '#shared/json/fields.ts'
+import { listOf, recordOf, textOf } from '#shared/json/fields.ts'
 import { messageOf } from '#shared/text/message-of.ts'
 import { rewriteQwen4ToolCallResponse } from '../../local-servers/protocol/tool-call-stream.ts'
 import { indexToolParameterTypes, type ToolParameterTypes } from '../../local-servers/protocol/tool-parameters.ts'
@@ -10,6 +10,7 @@ import { handleRequests, reportStartup } from '../kit/hooks.ts'
 import { inPlainForm, PlainServers } from '../kit/plain-form.ts'
 import { createPreemption, type PreemptibleRequest, wrapPreemptibleStream } from '../kit/preemptible-stream.ts'
 import { buildProviderInfo } from '../kit/provider-records.ts'
+import { endsWithToolTurn } from '../kit/request-shapers.ts'
 import { createTrackedFetch } from '../kit/tracked-fetch.ts'
 import { asideHeaders, buildUpstreamHeaders } from '../kit/upstream-headers.ts'
 import { followWorkspaceFiles, type WorkspaceFiles } from '../kit/workspace-files.ts'
@@ -79,7 +80,9 @@ class QuorlixRequests {
 
     if (isTurn) this.#lastBackends.set(sessionId, name)
     if (isTurn && name === 'qwen4') tell(() => this.#options.onBeforeQwen4Request?.())
-    if (!backend.getStartupStatus?.()) tellStatus(backend.starting)
+    // A person who has seen the first step reads that the work goes on, not that it begins again.
+    const isStep = endsWithToolTurn(listOf(body.messages, recordOf))
+    if (!isStep && !backend.getStartupStatus?.()) tellStatus(backend.starting)
     const baseUrl = await reportStartup(backend.getBaseUrl(sessionId), {
       getStatus: backend.getStartupStatus,
       onStatus: tellStatus,
@@ -88,6 +91,7 @@ class QuorlixRequests {
     request.signal.throwIfAborted()
     const targetUrl = backend.chatUrl(baseUrl)
     const foreign = backend.getForeign?.()
+    const servedName = backend.getServedName?.()
     if (isTurn && name === 'qwen4' && !foreign) this.#files.servedBy(sessionId, baseUrl)
 
     // What is asked beside a turn isn't asked again when it's refused.
@@ -96,7 +100,7 @@ class QuorlixRequests {
       repeatSamplingBump: this.#options.shouldBumpSampling?.(sessionId),
     })
     const bodyText = JSON.stringify(this.#plain.shape(targetUrl, shaped, isTurn ? sessionId : undefined))
-    tellStatus(backend.asking(bodyText))
+    tellStatus({ ...backend.asking(bodyText), ...(isStep && { phase: 'Working' }), servedName })
     const running = isTurn ? this.#preemptible(sessionId, request.signal) : undefined
     const isAside = name === 'qwen4' && (!isTurn || this.#options.isAside?.(sessionId))
     event.request = this.#tracked.buildTrackedRequest({
@@ -112,7 +116,7 @@ class QuorlixRequests {
       meta: {
         backend: name,
         modelId: backend.modelId,
-        servedName: foreign?.name,
+        servedName,
         sessionId,
         running,
         toolParamTypes: indexToolParameterTypes(body.tools),

@@ -7,6 +7,7 @@ export interface EndpointAnswer {
   /** Null when nothing was sent. */
   readonly latencyMs: number | null
   readonly error: string | null
+  readonly refusesKey: boolean
   readonly checkedAtMs: number
   /** Null when there is no good answer. */
   readonly body: unknown
@@ -18,16 +19,16 @@ export interface EndpointQuestion {
   readonly apiKey: string | null
   readonly timeoutMs: number
   /** What the person reads when the key is refused. */
-  readonly wrongKey?: string
+  readonly wrongKey: string
 }
 
 /** Asks an endpoint once, with the key if there is one. Never fails. */
 export async function askEndpoint(question: EndpointQuestion): Promise<EndpointAnswer> {
   const { findUrl, apiKey, timeoutMs, wrongKey } = question
   let start: number | undefined
-  const settled = (body: unknown, error: string | null) => {
+  const settled = (body: unknown, error: string | null, refusesKey = false) => {
     const latencyMs = start === undefined ? null : Math.max(1, Math.round(performance.now() - start))
-    return { latencyMs, error, body, checkedAtMs: Date.now() }
+    return { latencyMs, error, refusesKey, body, checkedAtMs: Date.now() }
   }
   try {
     const url = findUrl()
@@ -36,8 +37,8 @@ export async function askEndpoint(question: EndpointQuestion): Promise<EndpointA
     const answer = await apiHttpClientFacade.request({ url, headers: Object.fromEntries(headers), timeoutMs })
     const { ok, status } = answer
     if (ok) return settled(answer.json(), null)
-    const isRefused = wrongKey && (status === 401 || status === 403)
-    return settled(null, isRefused ? `${wrongKey} (HTTP ${status}).` : `HTTP ${status} from ${url}`)
+    if (status === 401 || status === 403) return settled(null, `${wrongKey} (HTTP ${status}).`, true)
+    return settled(null, `HTTP ${status} from ${url}`)
   } catch (error) {
     return settled(null, messageOf(error))
   }

@@ -34,7 +34,7 @@ test('an Ergo server', async () => {
   const listed = await serve({ data: [{ id: 'llama3' }] }, 200, 'models')
   const connected = await probeErgoEndpoint(listed, 'mine')
   expect(connected).toMatchObject({ reachable: true, model: 'llama3' })
-  const refused = { reachable: false, error: 'The server refuses the API key (HTTP 403).', served: connected.served }
+  const refused = { reachable: false, refusesKey: true, served: connected.served }
   expect(await probeErgoEndpoint(listed, 'other', connected)).toMatchObject(refused)
 
   // Some tell everybody how they are, and their models only with the key.
@@ -45,7 +45,7 @@ test('an Ergo server', async () => {
   expect(await probeErgoEndpoint(open.url, 'other')).toMatchObject(locked)
 
   const imported = { status: 'ok', model: 'a.gguf', architecture: 'llama', ctx: 8192, takes_tools: false }
-  const ours = { model: 'a.gguf', maxCtx: 8192, served: { takesTools: false, foreign: { writesCalls: true } } }
+  const ours = { contextTokens: 8192, takesTools: false, served: { name: 'a', foreign: { writesCalls: true } } }
   expect(await probeErgoEndpoint(await serve(imported), 'mine')).toMatchObject(ours)
 
   // What a model can't do is remembered while its server is too busy to say.
@@ -64,7 +64,8 @@ test('an Ergo server', async () => {
   const patient = { 'GET /v1/models': () => setTimeout(3000, { data: [{ id: 'slow' }] }) }
   const gateway = await startChatModelPeer({ routes: patient })
   onTestFinished(gateway.close)
-  expect(await probeErgoEndpoint(gateway.url, null)).toMatchObject({ reachable: true, model: 'slow' })
+  const slow = { reachable: true, model: 'slow', maxCtx: 32_768, contextTokens: null }
+  expect(await probeErgoEndpoint(gateway.url, null)).toMatchObject(slow)
 
   // LiteLLM would ask all its models how they are.
   const list = vi.fn(() => ({ data: [{ id: 'gpt-5' }] }))

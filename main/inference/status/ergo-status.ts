@@ -17,8 +17,11 @@ export const makeDefaultErgoEndpointStatus = (url: string, hasApiKey: boolean): 
   gpus: null,
   specK: null,
   maxCtx: null,
+  contextTokens: null,
+  takesTools: true,
   latencyMs: null,
   error: null,
+  refusesKey: false,
   hasApiKey,
   checkedAtMs: 0,
 })
@@ -68,12 +71,19 @@ export async function probeErgoEndpoint(url: string, apiKey: string | null, know
   if (!foreign?.name) {
     const list = await ask(findModelsUrl, listTimeLimitMs)
     // Whoever may ask how such a server is may still need a key for its models.
-    if (list.error && (isSilent || list.error.startsWith(wrongKey))) return unreachable(list)
+    if (list.error && (isSilent || list.refusesKey)) return unreachable(list)
     foreign = listedModels(list.body, former?.name)[0] ?? former ?? unknownModel
   }
   const { name } = foreign
-  const size = foreign.contextTokens ?? (former?.name === name ? before?.maxCtx : null)
-  return { ...reached, model: name ?? usualModel, maxCtx: size ?? likelyContext, served: servedModel({}, foreign) }
+  const contextTokens = foreign.contextTokens ?? (former?.name === name ? before?.contextTokens : null) ?? null
+  return {
+    ...reached,
+    model: name ?? usualModel,
+    maxCtx: contextTokens ?? likelyContext,
+    contextTokens,
+    takesTools: foreign.takesTools,
+    served: servedModel({}, { ...foreign, contextTokens }, url),
+  }
 }
 
 const usualModel = 'ergo-1.1t'
@@ -83,12 +93,14 @@ const unknownModel: ForeignModel = { contextTokens: null, takesTools: true }
 function ergoFigures(told: JsonRecord): Partial<ErgoStatus> | undefined {
   const [model, backend] = [trimmedTextOf(told.model), trimmedTextOf(told.backend)]
   if (told.architecture !== undefined || !(model || backend)) return
+  const contextTokens = numberOf(told.max_ctx) ?? numberOf(told.maxCtx) ?? null
   return {
     model: model ?? usualModel,
     backend: backend ?? null,
     gpus: numberOf(told.gpus) ?? null,
     specK: numberOf(told.spec_k) ?? numberOf(told.specK) ?? null,
-    maxCtx: numberOf(told.max_ctx) ?? numberOf(told.maxCtx) ?? null,
+    maxCtx: contextTokens,
+    contextTokens,
   }
 }
 

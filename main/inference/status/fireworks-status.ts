@@ -23,6 +23,7 @@ export const makeDefaultFireworksEndpointStatus = (
   maxCtx: pickerModels.fireworks.contextLimit,
   latencyMs: null,
   error: null,
+  refusesKey: false,
   hasApiKey: Boolean(apiKey),
   keySource: source,
   checkedAtMs: 0,

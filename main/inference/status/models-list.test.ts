@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { LocalModelSnapshot } from '#shared/contracts/local-model.ts'
+import { servedModel } from '../../local-servers/qwen4/served-model.ts'
 import { type ErgoServer, makeDefaultErgoEndpointStatus } from './ergo-status.ts'
 import { makeDefaultFireworksEndpointStatus } from './fireworks-status.ts'
 import { buildDesktopModelsList } from './models-list.ts'
@@ -8,9 +9,9 @@ import { makeDefaultSubqEndpointStatus } from './subq-status.ts'
 const watched = <Status>(current: Status) => ({ current, refresh: async () => current })
 
 /** With a Fireworks key that nobody has tried yet. */
-function list(localModel: object | null, platform: NodeJS.Platform = 'linux', served?: ErgoServer['served']) {
+function list(localModel: object | null, platform: NodeJS.Platform = 'linux', ergo: Partial<ErgoServer> = {}) {
   const providers = {
-    ergo: watched({ ...makeDefaultErgoEndpointStatus('', false), served }),
+    ergo: watched({ ...makeDefaultErgoEndpointStatus(ergo.url ?? '', false), ...ergo }),
     subq: watched(makeDefaultSubqEndpointStatus(false)),
     fireworks: watched(makeDefaultFireworksEndpointStatus({ apiKey: 'mine', source: 'env' })),
   }
@@ -36,10 +37,16 @@ test('everything that can be chosen, in order, and what is ready', () => {
 })
 
 test('a server of another make has the name of its model', () => {
-  const foreign = { name: 'llama3.2:3b', contextTokens: null, takesTools: true }
-  const names = list(null, 'linux', { isQwen4: false, takesTools: true, foreign }).map(({ name }) => name)
-  expect(names).toContain('llama3.2:3b')
-  expect(names.join()).not.toContain('Zozi')
+  const served = servedModel({}, { name: 'llama3.2:3b', contextTokens: null, takesTools: true })
+  const url = 'http://127.0.0.1:11434/v1'
+  for (const [ergo, name] of [
+    [{ url, model: 'llama3.2:3b', served }, 'llama3.2:3b'],
+    [{ url }, '127.0.0.1:11434'], // nobody has asked it yet
+  ] as const) {
+    const names = list(null, 'linux', ergo).map(({ name }) => name)
+    expect(names).toContain(name)
+    expect(names.join()).not.toContain('Zozi')
+  }
 })
 
 test('Qwen4 with what is known of it on this computer', () => {
@@ -47,10 +54,11 @@ test('Qwen4 with what is known of it on this computer', () => {
     effectiveContextTokens: 8192,
     variants: [{ id: 'q4', measuredTokPerSec: 40, verifiedTools: true }],
     hardware: { backend: 'cuda', verdict: 'LM_HW_VRAM_CONTENTION', reason: 'Close other apps.' },
-    qwen4: { supported: true, installed: true, activeVariantId: 'q4', effectiveContextTokens: 100_000 },
+    qwen4: { modelName: 'mine', supported: true, installed: true, activeVariantId: 'q4', effectiveContextTokens: 1e5 },
   }
   const qwen4In = (model: object) => list(model).find(({ id }) => id === 'quorlix/qwen4-35b-a3b')
   expect(qwen4In(localModel)).toMatchObject({
+    name: 'mine',
     ready: true,
     contextLimit: 100_000,
     outputLimit: 16_384,

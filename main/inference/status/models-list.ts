@@ -3,6 +3,7 @@ import { cloudModelCatalog } from '#shared/models/cloud-models.ts'
 import { type ModelPickerEntry, pickerEntry, pickerModels } from '#shared/models/picker-models.ts'
 import { resolveErgoLocalPaths } from '../../local-servers/ergo/paths.ts'
 import { resolveQwen4LocalPaths } from '../../local-servers/qwen4/paths.ts'
+import { hostOf } from '../../local-servers/qwen4/served-model.ts'
 import { qwen4Variants } from '../../models/catalogue/qwen4-variants.ts'
 import type { SearchPlaces } from '../../models/search-places.ts'
 import type { ProviderStatuses } from './provider-statuses.ts'
@@ -39,8 +40,9 @@ export function buildDesktopModelsList(sources: ModelSources): ModelPickerEntry[
     {
       ...pickerEntry(pickerModels.ergo, credible(ergo.maxCtx)),
       ready: ergo.reachable,
-      // On a server of another make, another model answers.
-      ...(ergo.served?.foreign?.name && { name: ergo.served.foreign.name }),
+      // On a server of another make, another model answers. Until a server has told, nobody knows of which it is.
+      ...(ergo.served?.name && { name: ergo.served.name }),
+      ...(ergo.configured && !ergo.model && { name: hostOf(ergo.url) }),
     },
     { ...pickerEntry(pickerModels.subq), ready: subq.configured },
   ]
@@ -67,6 +69,7 @@ function qwen4Entry(localModel: LocalModelSnapshot | null, places: SearchPlaces)
   return [
     {
       ...pickerEntry(pickerModels.qwen4, qwen4.effectiveContextTokens || undefined),
+      name: qwen4.modelName,
       ready: qwen4.installed && qwen4.supported,
       measuredTokPerSec: active?.measuredTokPerSec,
       verifiedTools: active?.verifiedTools,

@@ -12,6 +12,7 @@ export const makeDefaultSubqEndpointStatus = (configured: boolean, baseUrl?: str
   model: defaultSubqModel,
   latencyMs: null,
   error: null,
+  refusesKey: false,
   checkedAtMs: 0,
 })
 

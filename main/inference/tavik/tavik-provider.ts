@@ -1,6 +1,7 @@
 import { Effect } from 'effect'
 import { define, type EnginePlugin, type PluginHandle, type SessionHooks } from '#platform/engine/index.ts'
 import { clampQwen4ContextLimit } from '../../local-servers/protocol/qwen4-limits.ts'
+import { tellsNoSize } from '../../local-servers/qwen4/served-model.ts'
 import { nameByFirstPrompt } from '../kit/chat-title.ts'
 import { handleRequests } from '../kit/hooks.ts'
 import { buildProviderInfo, buildProviderModelInfo } from '../kit/provider-records.ts'
@@ -49,7 +50,11 @@ const providerInfo = (options: TavikProviderOptions) =>
   buildProviderInfo(providerID, 'Agent Tavik', 'http://127.0.0.1/v1', 'agent-tavik-local', [
     isScaffold(options)
       ? scaffoldInfo(options.getContextLimit?.())
-      : modelInfo(options.getContextLimit?.(), options.isVisionReady?.() ?? false),
+      : modelInfo(
+          options.getContextLimit?.(),
+          options.isVisionReady?.() ?? false,
+          tellsNoSize(options.getServedModel?.()),
+        ),
   ])
 
 const scaffoldInfo = (contextLimit: number | undefined) =>
@@ -61,11 +66,12 @@ const scaffoldInfo = (contextLimit: number | undefined) =>
     supportsTemperature: false,
   })
 
-const modelInfo = (contextLimit: number | undefined, supportsImages: boolean) =>
+const modelInfo = (contextLimit: number | undefined, supportsImages: boolean, isGuess = false) =>
   buildProviderModelInfo({
     ...identity,
     contextLimit: clampQwen4ContextLimit(contextLimit),
     outputLimit: 16_384,
+    isGuess,
     supportsImages,
     compatibility: { reasoningField: 'reasoning_content', supportsEffortUpdates: true },
   })

@@ -19,6 +19,7 @@ import { QuorlixLocalModelManager } from '../zuzurav/local-model-manager.ts'
 import { QuorlixProcessSupervisor } from '../zuzurav/process-supervisor.ts'
 import { KnownHardware } from './known-hardware.ts'
 import { LocalModelController } from './local-model-controller.ts'
+import { servedModelName } from './snapshot/variant-view.ts'
 import { ZuzuravServer } from './zuzurav-server.ts'
 
 export interface Circumstances {
@@ -72,12 +73,13 @@ export async function startController({ prefs = {}, transfers, vramGB = 80, prob
     await probing
     return hardwareReport(machine, found)
   })
-  const qwen4 = new Qwen4LocalSupervisor({
+  const qwen4: Qwen4LocalSupervisor = new Qwen4LocalSupervisor({
     places,
     getPrefs,
     variants: qwen4Variants,
     logger,
     getHardwareVerdict: () => null,
+    getModelName: () => servedModelName(qwen4.resolvePaths(), store),
     defaultPort: await findFreeLocalPort(),
   })
   const firstPort = await findFreeLocalPort()

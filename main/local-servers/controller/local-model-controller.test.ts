@@ -186,7 +186,7 @@ test('any file that chats can be imported, and an adapter that is none is refuse
   expect(await invoke('localModelImportGguf')).toMatchObject({
     ok: true,
     prefs: { localModelQwen4VariantId: 'qwen4-35b-a3b-custom' },
-    snapshot: { qwen4: { installed: true, supported: true } },
+    snapshot: { qwen4: { installed: true, supported: true, modelName: 'test-model' } },
   })
   expect(await invoke('localModelImportGguf')).toMatchObject({ canceled: true }) // the first one is to stay
   expect(await invoke('localModelSetLora', { loraPath: choose.file })).toMatchObject({

@@ -1,7 +1,8 @@
 import { booleanOf, type JsonRecord, parseRecord, recordOf, textOf } from '#shared/json/fields.ts'
+import { pickerModels } from '#shared/models/picker-models.ts'
 import { isOwnListener } from '../../base/processes/listener-owner.ts'
 import type { ActiveAdapter } from './adapters.ts'
-import { type ForeignModel, findChatModel } from './chat-model.ts'
+import { findChatModel, shownName } from './chat-model.ts'
 import { parseQwen4Health, type Qwen4Health } from './health.ts'
 import { type ServedModel, servedModel } from './served-model.ts'
 import { fetchQwen4ServerProps, readContextTokens } from './server-props.ts'
@@ -50,28 +51,35 @@ export async function findServerAt({
     health?.ctx ? noProps : fetchQwen4ServerProps(root).catch(() => noProps),
     isOwnMake
       ? undefined
-      : findChatModel(`${root}/v1/chat/completions`, lastModel).catch(() => known?.model.foreign ?? unknownModel),
+      : findChatModel(`${root}/v1/chat/completions`, lastModel).catch(
+          () => known?.model.foreign ?? { name: lastModel, contextTokens: null, takesTools: true },
+        ),
   ])
   const visionReady = health?.visionReady ?? booleanOf(recordOf(props.modalities)?.vision)
   const told = readContextTokens(props, health?.ctx ?? null)
   const answer = health ?? silent
   if (!chatModel) {
-    return { root, health: { ...answer, visionReady }, model: servedModel(answer), contextTokens: told, adapter: null }
+    const served = servedModel(answer)
+    const model = isNamed ? { ...served, name: nameOnServer(served, answer) } : served
+    return { root, health: { ...answer, visionReady }, model, contextTokens: told, adapter: null }
   }
   const before = known?.model.foreign?.name === chatModel.name ? known?.contextTokens : null
   const contextTokens = chatModel.contextTokens ?? told ?? before ?? null
   return {
     root,
     health: { ...answer, visionReady: visionReady ?? chatModel.takesPictures ?? false },
-    model: servedModel(answer, { ...chatModel, contextTokens }),
+    model: servedModel(answer, { ...chatModel, contextTokens }, root),
     contextTokens,
     adapter: null,
   }
 }
 
+/** A server that the person has named has files of its own. */
+const nameOnServer = ({ isQwen4 }: ServedModel, { model }: Qwen4Health) =>
+  isQwen4 ? pickerModels.qwen4.name : shownName(model ?? undefined)
+
 const noProps: JsonRecord = {}
 const silent: Qwen4Health = { engine: null, ctx: null, model: null }
-const unknownModel: ForeignModel = { contextTokens: null, takesTools: true }
 
 interface HealthAnswer {
   readonly isOk: boolean

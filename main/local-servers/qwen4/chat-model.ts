@@ -16,7 +16,11 @@ export interface ForeignModel {
 }
 
 /** What people read of a model. Many servers call it by the path of its file. */
-export const shownName = (name?: string): string | undefined => name?.split(/[/\\]/).findLast(Boolean)
+export const shownName = (name?: string): string | undefined =>
+  name
+    ?.split(/[/\\]/)
+    .findLast(Boolean)
+    ?.replace(/\.gguf$/i, '')
 
 const timeLimitMs = 1500
 /** What agents are told hardly fits into less. */

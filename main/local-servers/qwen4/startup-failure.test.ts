@@ -52,6 +52,12 @@ test.for([
     ended('[quorlix-qwen4-status] {"phase":"Loading model","detail":"35%"}').replace('none', 'SIGKILL'),
     'Too little memory for this model: ',
   ],
+  [
+    ended(
+      'quorlix-qwen4-serve: failed to open session: a.gguf failed to load: insufficient memory (attempted 36936 MB)',
+    ),
+    'Too little memory for this model: import a smaller one\n',
+  ],
   [' quorlix-qwen4-serve did not become healthy. ', 'quorlix-qwen4-serve did not become healthy.'],
   ['', 'Agent Tavik local runtime failed to start.'],
 ] as const)('the last words of a server become advice: %#', ([message, advice]) => {

@@ -40,6 +40,11 @@ const rules: readonly Rule[] = [
       `${modelFaults.tooLarge}: the system has ended its server. Close other programs and retry, or use a smaller model.`,
   },
   {
+    of: 'cause',
+    signs: /insufficient memory/i,
+    say: (cause) => `${modelFaults.tooLarge}: import a smaller one\n${cause}`,
+  },
+  {
     of: 'text',
     signs: /CUDA_ERROR_OUT_OF_MEMORY|out of memory|cuMemAlloc.*failed|MTLBuffer.*failed/i,
     say: (cause) => `GPU ran out of memory while loading Agent Tavik weights${cause && ` (${cause})`}. ${freeMemory}`,

@@ -213,6 +213,12 @@ test.for(['found at its port', 'named by its address'])("a server of the person'
   if (isNamed) await supervisor.lookForServer()
   else await expect(supervisor.ensureServerBaseUrl()).rejects.toThrow(`${address} has gone: start it again`)
   expect(supervisor.getServerSnapshot()).toMatchObject({ state: 'idle', baseUrl: address })
+  // It has named no model.
+  const usualName = supervisor.modelName
+  expect(usualName).toBe(`127.0.0.1:${port}`)
+  await writeModelFile(modelDir())
+  expect(supervisor.getServerSnapshot().baseUrl).toBe(isNamed ? address : null)
+  expect(supervisor.modelName).toBe(isNamed ? usualName : 'Qwen4 35B-A3B')
 })
 
 test.each([
@@ -234,6 +240,9 @@ test.each([
   await supervisor.ensureServerBaseUrl({ isForTurn: true })
   expect(supervisor.getEffectiveContextTokens()).toBe(16_384)
   expect(supervisor.mayReadAhead).toBe(false)
+  await close()
+  await supervisor.lookForServer()
+  expect([supervisor.getServerSnapshot().state, supervisor.modelName]).toEqual(['idle', path.basename(name)])
 })
 
 test('of several models in llama.cpp the loaded one answers, and LiteLLM is not asked how its models are', async () => {

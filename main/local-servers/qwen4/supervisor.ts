@@ -35,7 +35,7 @@ import { modelToCome } from './model-to-come.ts'
 import { type ModelFiles, type Qwen4LocalPaths, resolveQwen4LocalPaths } from './paths.ts'
 import { type PromptPrefix, prewarmPrefix, readingLimitMs } from './prefix-prewarm.ts'
 import { failedQualification, type Qwen4QualifyOptions, runQwen4QualifyProbe } from './qualify-probe.ts'
-import { expectedModel, type ServedModel } from './served-model.ts'
+import { expectedModel, hostOf, type ServedModel } from './served-model.ts'
 import { fetchQwen4ServerProps, type KnownOfServer, readServerProps } from './server-props.ts'
 import type { Qwen4Choices } from './serving.ts'
 import { type StartOptions, startServer, startWithoutBadAdapter } from './start-server.ts'
@@ -53,7 +53,7 @@ export interface Qwen4SupervisorOptions {
   readonly logger: Pick<DesktopLogger, 'info' | 'warn'>
   /** By which a model comes that a person imports. */
   readonly transfers?: Parameters<typeof modelToCome>[0]
-  /** What people call the model. */
+  /** What people call the file here. */
   readonly getModelName?: () => string
   readonly isTurnActive?: () => boolean
   /** How the next turn will begin. Without it no server reads ahead. */
@@ -72,6 +72,12 @@ interface State {
   readonly startup: Qwen4StartupStatus | null
   /** Why the last start has failed. */
   readonly error: string | null
+}
+
+interface OwnServer {
+  readonly root: string
+  /** Of its model. */
+  readonly name: string
 }
 
 const idle: State = { server: null, model: expectedModel, startup: null, error: null }
@@ -97,8 +103,8 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
   readonly #verdictOf = forEachServer(() => this.#options.getHardwareVerdict())
   readonly #nameOf = forEachServer(() => this.#options.getModelName?.() ?? 'Qwen4 35B-A3B')
   #hasReadChat = false
-  /** The address of the one that answered last, when this program hasn't started it. */
-  #foreignServer: string | undefined
+  /** The person's own that answered last, unless ours has since. */
+  #ownServer: OwnServer | undefined
   /** What such a server has answered with. It stays known while the server is away. */
   #lastModel: string | undefined
   /** What the server has read of a person's chats lies on the disk, also from an earlier run. */
@@ -187,7 +193,7 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
     return {
       state: startup ? 'starting' : server ? 'ready' : error ? 'failed' : 'idle',
       port: server ? Number(new URL(server.root).port) || null : null,
-      baseUrl: server?.root ?? this.#foreignRoot,
+      baseUrl: (server ?? this.#expectedServer)?.root ?? null,
       engine: health?.engine ?? null,
       ctx: server?.contextTokens ?? null,
       modelFile: serving ? path.basename(serving.modelPath) : (health?.model ?? null),
@@ -211,8 +217,10 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
     return () => this.#listeners.delete(listener)
   }
 
+  /** Of what answers, or would: the model of the person's own server, also while that is away, else the file here. */
   get modelName(): string {
-    return this.#nameOf(this.#state.server)
+    const { server } = this.#state
+    return (server ? server.model.name : this.#expectedServer?.name) ?? this.#nameOf(server)
   }
 
   getStartupStatus(): Qwen4StartupStatus | null {
@@ -442,7 +450,7 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
     if (!paths.installed) {
       this.#update({ startup: null })
       const { modelPath: namedFile } = this.#env
-      throw await missingParts(paths, { namedFile, goneServer: this.#foreignServer, port: this.#defaultPort })
+      throw await missingParts(paths, { namedFile, goneServer: this.#ownServer?.root, port: this.#defaultPort })
     }
     const onStatus = (startup: Qwen4StartupStatus) => this.#update({ server: null, startup, error: null })
     const phase = `Starting ${this.modelName}…`
@@ -512,10 +520,13 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
     return readQwen4EnvConfig(this.#options.places.env)
   }
 
-  /** Where a server of the person's own should answer. */
-  get #foreignRoot(): string | null {
+  /** The server of the person's own that should answer. Where none is named, a file here takes its place. */
+  get #expectedServer(): OwnServer | undefined {
     const { url } = this.#env
-    return url ? serverRoot(url) : (this.#foreignServer ?? null)
+    const known = this.#ownServer
+    if (!url) return known && this.resolvePaths().installed ? undefined : known
+    const root = serverRoot(url)
+    return known?.root === root ? known : { root, name: hostOf(root) }
   }
 
   /** There is a server to ask, or will be in a moment. */
@@ -543,7 +554,10 @@ export class Qwen4LocalSupervisor implements ServerOnDemand {
   #update(change: Partial<State>) {
     const next = { ...this.#state, ...change, ...(change.server && { model: change.server.model }) }
     if (isDeepStrictEqual(next, this.#state)) return
-    if (next.server) this.#foreignServer = next.server.serving ? undefined : next.server.root
+    if (next.server) {
+      const { root, model } = next.server
+      this.#ownServer = model.name === undefined ? undefined : { root, name: model.name }
+    }
     this.#lastModel = next.model.foreign?.name ?? this.#lastModel
     this.#state = next
     for (const listener of this.#listeners) {

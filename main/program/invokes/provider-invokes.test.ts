@@ -4,7 +4,7 @@ import { ERGO_API_KEY_SECRET_NAME } from '../../inference/provider-keys.ts'
 import { findFallback } from '../fallback-model.ts'
 import { startTestRuntime } from '../runtime.fixture.ts'
 import { dispatchIdeInvoke } from './dispatch-ide-invoke.ts'
-import { completeAddress } from './provider-invokes.ts'
+import { askErgoServer, completeAddress } from './provider-invokes.ts'
 
 test('a server of the person is asked as soon as it is named, and steps in for the local one', async () => {
   const routes = { 'GET /health': { ok: true, model: 'big', max_ctx: 65_536 } }
@@ -20,8 +20,9 @@ test('a server of the person is asked as soon as it is named, and steps in for t
   expect(await invoke('ideGetState')).toMatchObject({ ergoStatus, models })
 
   const failure = { sessionId: '', localError: 'No model here. Get one.' }
+  const sources = { ...runtime, askErgoServer: () => askErgoServer(runtime) }
   const fallback = (header: string | null) =>
-    findFallback(failure, { ...runtime, getCloudAuthHeader: async () => header })
+    findFallback(failure, { ...sources, getCloudAuthHeader: async () => header })
   expect(await fallback(null)).toEqual({
     fallbackModelId: 'quorlix/ergo-1.1t',
     routeLabel: 'Ergo',
@@ -29,9 +30,8 @@ test('a server of the person is asked as soon as it is named, and steps in for t
   })
   expect(await fallback('Bearer x')).toMatchObject({ fallbackModelId: 'vantrel/google/gemini-4-neon' })
 
-  const current = { ...runtime.providers.ergo.current, reachable: false }
-  const ergo = { current, refresh: async () => current }
-  const away = { ...runtime, providers: { ...runtime.providers, ergo }, getCloudAuthHeader: async () => null }
+  const isAway = async () => ({ ...runtime.providers.ergo.current, reachable: false })
+  const away = { ...runtime, askErgoServer: isAway, getCloudAuthHeader: async () => null }
   expect(await findFallback(failure, away)).toBeNull()
   // There is nothing else to wait for.
   const withoutModel = { ...failure, localError: `${NO_LOCAL_MODEL}: get one` }
@@ -53,8 +53,11 @@ test('another server does not get the key of the last one', async () => {
   await setEndpoint({ url: 'http://127.0.0.1:1', apiKey: 'mine' })
   await setEndpoint({ url: 'http://127.0.0.1:2/v1' })
   expect(key.load()).toBe('mine')
-  await setEndpoint({ url: 'http://localhost:2' })
-  expect(key.load()).toBeNull()
+  for (const typed of ['http://localhost:2', 'http://127.0.0.1:x']) {
+    await setEndpoint({ url: 'http://127.0.0.1:2', apiKey: 'mine' })
+    await setEndpoint({ url: typed })
+    expect(key.load()).toBeNull()
+  }
 })
 
 test('what is typed without a scheme is a service by its name, or a server nearby', () => {

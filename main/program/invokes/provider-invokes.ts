@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util'
 import type { ErgoStatus } from '#shared/contracts/status.ts'
 import type { ProviderCalls } from '#shared/ipc/calls/providers.ts'
 import { type JsonRecord, textOf, trimmedTextOf } from '#shared/json/fields.ts'
@@ -36,9 +37,9 @@ const providerInvokes = invokeFamily<ProviderCalls, DesktopRuntime>({
     const { ergoEndpointUrl: before } = runtime.prefs
     const typed = textOf(url)
     const ergoEndpointUrl = typed === undefined ? before : completeAddress(typed)
-    // The key of one server is never shown to another one. An address that was no address yet is only completed.
-    const [from, to] = [ergoHost(before), ergoHost(ergoEndpointUrl)]
-    const isElsewhere = Boolean(from && to && from !== to)
+    // The key of one server is never shown to another one, nor kept for the address that follows a mistyped one.
+    const from = ergoHost(before)
+    const isElsewhere = from !== undefined && from !== ergoHost(ergoEndpointUrl)
     if (textOf(apiKey) !== undefined || isElsewhere) saveKey(runtime, ERGO_API_KEY_SECRET_NAME, apiKey)
     const prefs = runtime.applyPrefs({ ergoEndpointUrl })
     return { ...(await refreshErgo(runtime)), prefs }
@@ -93,12 +94,13 @@ async function tellErgo(runtime: DesktopRuntime, ergoStatus: ErgoStatus) {
 }
 
 /** For a turn, which doesn't wait until pages have heard what is new. */
-export async function askErgoServer(runtime: DesktopRuntime): Promise<void> {
+export async function askErgoServer(runtime: DesktopRuntime): Promise<ErgoStatus> {
   const { ergo } = runtime.providers
   const before = ergo.current
   const now = await ergo.refresh()
-  const isSame = before.reachable === now.reachable && before.model === now.model && before.maxCtx === now.maxCtx
-  if (!isSame) ask(runtime, () => tellErgo(runtime, now))
+  const { checkedAtMs, latencyMs } = before
+  if (!isDeepStrictEqual({ ...now, checkedAtMs, latencyMs }, before)) ask(runtime, () => tellErgo(runtime, now))
+  return now
 }
 
 async function refreshFireworks(runtime: DesktopRuntime) {

@@ -3,8 +3,11 @@ import type {
   LocalModelVariantView,
   ModelServerState,
   Qwen4LocalView,
+  Qwen4ServerSnapshot,
 } from '#shared/contracts/local-model.ts'
-import { isAgentTavikModelId, isQwen4ModelId, isZuzuravModelId } from '#shared/models/model-ids.ts'
+import type { ErgoStatus } from '#shared/contracts/status.ts'
+import { isAgentTavikModelId, isErgoRemoteModelId, isQwen4ModelId, isZuzuravModelId } from '#shared/models/model-ids.ts'
+import { pickerModels } from '#shared/models/picker-models.ts'
 import type { AppModel } from './app-model.ts'
 
 /** The files and the server that a chosen model needs on this machine. */
@@ -45,22 +48,77 @@ export function modelHere(snapshot: LocalModelSnapshot | null, chosen: string): 
   return needsQwen4 && !isModelElsewhere(snapshot, chosen) ? (snapshot?.qwen4 ?? null) : null
 }
 
+/** A model of which the program knows nothing by itself. What is absent nobody has told yet. */
+export interface OtherModel {
+  readonly name: string
+  /** On a server of the person's own. Else it is a file on this machine. */
+  readonly isOnServer: boolean
+  readonly contextTokens?: number
+  readonly takesTools?: boolean
+  readonly takesPictures?: boolean
+}
+
+/**
+ * What answers in the place of Qwen4; null while that itself does. Beside its name stands only what its server has told: what the
+ * program knows of Qwen4, and of this machine with it, is true of no other model.
+ */
+export function otherModel(snapshot: LocalModelSnapshot | null): OtherModel | null {
+  const { modelName: name, server } = snapshot?.qwen4 ?? {}
+  if (!name || !server || name === pickerModels.qwen4.name) return null
+  const { ctx, state, takesTools, visionReady: takesPictures } = server
+  const told = { ...(ctx && { contextTokens: ctx }), takesTools, takesPictures }
+  return { name, isOnServer: isOwnServer(server), ...(state === 'ready' && told) }
+}
+
+/** The same for the model that answers on an "Ergo server". */
+export function otherErgo(name: string, status: ErgoStatus | null): OtherModel | null {
+  if (name === pickerModels.ergo.name) return null
+  const { contextTokens, takesTools } = status ?? {}
+  return { name, isOnServer: true, ...(status?.reachable && { ...(contextTokens && { contextTokens }), takesTools }) }
+}
+
+/** The person runs it, also while it is away. */
+export const isOwnServer = ({ baseUrl, engine }: Qwen4ServerSnapshot): boolean =>
+  baseUrl !== null && !engine?.startsWith('quorlix')
+
+/** The model that answers can't change files or run commands. */
+export function onlyTalks({ selectedModel, ...sources }: AgentSources & Pick<AppModel, 'selectedModel'>): boolean {
+  const { ergoStatus, localModel } = sources
+  const asksErgo =
+    isErgoRemoteModelId(selectedModel) || (isAgentTavikModelId(selectedModel) && standInOf(sources) === 'ergo')
+  return (asksErgo ? ergoStatus : modelHere(localModel, selectedModel)?.server)?.takesTools === false
+}
+
 /** Where the person has, or had, a server of their own for the model. When it is away, that is what they should hear of. */
 export const ownServerOf = ({ qwen4 }: LocalModelSnapshot, variant: LocalModelVariantView | undefined) =>
   variant && isOfQwen4(variant) ? qwen4?.server.baseUrl : null
 
 /** Without a model here, Agent Tavik is answered by a server or with a key of the person's own, at its price. */
-export function isAnsweredElsewhere(sources: OwnServices & Pick<AppModel, 'localModel'>): boolean {
-  const { installed, server } = localVariantInQuestion(sources.localModel, '')
-  return !installed && server !== 'ready' && hasOwnService(sources)
+export const isAnsweredElsewhere = (sources: AgentSources): boolean => standInOf(sources) !== null
+
+/** By what; null while a model on the person's computers answers, or nothing does. */
+export function standInOf({ localModel, ...services }: AgentSources): OwnService | null {
+  const { installed, server } = localVariantInQuestion(localModel, '')
+  const isHere = installed || server === 'ready' || localModel?.qwen4?.isElsewhere === true
+  return isHere ? null : findOwnService(services)
 }
 
 type OwnServices = Pick<AppModel, 'ergoStatus' | 'fireworksStatus' | 'subqStatus'>
+type AgentSources = OwnServices & Pick<AppModel, 'localModel'>
+type OwnService = 'fireworks' | 'subq' | 'ergo'
 
-export const hasOwnService = ({ ergoStatus, fireworksStatus, subqStatus }: OwnServices): boolean =>
-  [fireworksStatus, subqStatus, ergoStatus].some(
-    (status) => status?.configured && (status.reachable || status.checkedAtMs === 0),
-  )
+export const hasOwnService = (services: OwnServices): boolean => findOwnService(services) !== null
+
+/** The first that can be asked, as the host would. One that was found to be away may be gone for good. */
+function findOwnService({ ergoStatus, fireworksStatus, subqStatus }: OwnServices): OwnService | null {
+  const services = [
+    ['fireworks', fireworksStatus],
+    ['subq', subqStatus],
+    ['ergo', ergoStatus],
+  ] as const
+  const found = services.find(([, status]) => status?.configured && (status.reachable || status.checkedAtMs === 0))
+  return found?.[0] ?? null
+}
 
 /** The model that is chosen needs a server of the person's own, and that doesn't answer. */
 export function lacksOwnServer(snapshot: LocalModelSnapshot | null, selectedModel: string): boolean {

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { decodeLocalModelSnapshot } from '#shared/contracts/local-model.ts'
 import { decodeErgoStatus, decodeFireworksStatus } from '#shared/contracts/status.ts'
 import { decodeModelList, pickerModels } from '#shared/models/picker-models.ts'
+import { onlyTalks } from './local-model.ts'
 import { buildModelList, type ModelSources } from './model-list.ts'
 import { buildModelPickerRows, chosenContextLimit, chosenName, modelPickerRows, type RowSources } from './model-rows.ts'
 
@@ -71,9 +72,53 @@ test('the agent is free only where a model of this machine answers', () => {
 test('a server of another make answers under its own name', () => {
   const selectedModel = pickerModels.ergo.id
   const names = [pickerModels.ergo.name, 'mistral-large'].map((name) =>
-    chosenName({ selectedModel, availableModels: [{ ...pickerModels.ergo, name }] }),
+    chosenName({ ...shown, selectedModel, availableModels: [{ ...pickerModels.ergo, name }] }),
   )
   expect(names).toEqual(['Zozi 1.1R', 'mistral-large'])
+})
+
+test('beside another name than that of Qwen4 stands only what its server has told', () => {
+  const rowOf = (modelName: string, server: object, more = { installed: true, supported: true }) => {
+    const sources = { ...shown, localModel: localModel({ qwen4: { modelName, server, ...more } }) }
+    expect(chosenName({ ...sources, selectedModel: pickerModels.qwen4.id })).toBe(modelName)
+    return buildModelPickerRows(sources).find(({ id }) => id === pickerModels.qwen4.id)!
+  }
+  const untold = { supportsTools: false, supportsReasoning: false, contextLimit: undefined }
+  const file = rowOf('tiny', { state: 'idle' })
+  expect(file).toMatchObject({ name: 'tiny', local: true, statusBadge: 'Ready', ...untold })
+  expect(file.contextTokens).toBe(32_768)
+  expect(JSON.stringify(file)).not.toMatch(/35b-a3b moe|gpu|nvidia/i)
+  expect(rowOf('tiny', { state: 'failed' }).statusBadge).toBe('Could not start')
+
+  const ready = { state: 'ready', baseUrl: 'http://127.0.0.1:11434', ctx: 8192, takesTools: true }
+  const own = { name: 'qwen3-coder-30b', local: false, providerName: 'Your own server' }
+  expect(rowOf('qwen3-coder-30b', ready)).toMatchObject({
+    ...own,
+    statusBadge: 'Running',
+    supportsTools: true,
+    contextTokens: 8192,
+  })
+  const away = rowOf(
+    'qwen3-coder-30b',
+    { state: 'idle', baseUrl: ready.baseUrl },
+    { installed: false, supported: true },
+  )
+  expect(away).toMatchObject({ ...own, ...untold, statusBadge: 'Offline', ready: false, contextTokens: undefined })
+  expect(rowOf(pickerModels.qwen4.name, { state: 'ready' })).toMatchObject({
+    supportsTools: true,
+    contextLimit: 32_768,
+  })
+})
+
+test('a model that only talks is known, also when it stands in for the agent', () => {
+  const talks = { configured: true, reachable: true, takesTools: false }
+  const model = { ...shown, ergoStatus: decodeErgoStatus(talks), localModel: localModel({ qwen4: {} }) }
+  const chosen = [pickerModels.ergo.id, pickerModels.agentTavik.id, 'google/gemini-4-neon']
+  expect(chosen.map((selectedModel) => onlyTalks({ ...model, selectedModel }))).toEqual([true, true, false])
+  const qwen4 = { installed: true, server: { state: 'ready', takesTools: true } }
+  expect(onlyTalks({ ...model, localModel: localModel({ qwen4 }), selectedModel: pickerModels.agentTavik.id })).toBe(
+    false,
+  )
 })
 
 test('the agent remembers as much as the model that answers it', () => {
@@ -111,6 +156,13 @@ test('rows tell how far a model is on its way', () => {
   const availableModels = decodeModelList([{ id: 'quorlix/ergo-1.1t', name: 'llama3.2:3b' }])
   const foreign = { name: 'llama3.2:3b', statusBadge: 'Connected' }
   expect(buildModelPickerRows({ ...shown, availableModels, ergoStatus }).at(-1)).toMatchObject(foreign)
+  const asked = { configured: true, checkedAtMs: 1, hasApiKey: true }
+  const failed = [{}, { refusesKey: true }].map((told) => decodeErgoStatus({ ...asked, ...told }))
+  const shownBadges = failed.map((ergoStatus) => buildModelPickerRows({ ...shown, ergoStatus }).at(-1))
+  expect(shownBadges).toMatchObject([
+    { statusBadge: 'Offline', costBadge: 'BYOK' },
+    { statusBadge: 'Auth error', costBadge: 'BYOK' },
+  ])
 })
 
 test('rows that look as before stay the same records', () => {

@@ -47,7 +47,9 @@ export function buildModelList(models: ModelList, sources: ModelSources): ModelL
     if (qwen4 || known) {
       const context = contextOf(qwen4?.effectiveContextTokens ?? known?.contextLimit)
       const isReady = qwen4 ? qwen4.installed && qwen4.supported : known?.ready
-      list = merge(list, isQwen4ModelId, { ...pickerEntry(pickerModels.qwen4, context), ready: isReady }, qwen4Place)
+      const { modelName: name = known?.name ?? pickerModels.qwen4.name } = qwen4 ?? {}
+      const entry = { ...pickerEntry(pickerModels.qwen4, context), name, ready: isReady }
+      list = merge(list, isQwen4ModelId, entry, qwen4Place)
     }
   }
   if (ergoStatus) {

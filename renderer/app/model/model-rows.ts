@@ -6,6 +6,7 @@ import {
   type LocalModelVariantView,
   type ModelServerState,
 } from '#shared/contracts/local-model.ts'
+import type { ErgoStatus } from '#shared/contracts/status.ts'
 import { cloudModelCatalog } from '#shared/models/cloud-models.ts'
 import {
   isAgentTavikModelId,
@@ -22,7 +23,16 @@ import { isQwen4VisionReady } from '../../base/image-models.ts'
 import type { ModelPickerOption } from '../../base/model-labels.ts'
 import { modelDisplayName } from '../../base/model-names.ts'
 import type { AppModel } from './app-model.ts'
-import { activeQwen4Variant, activeZuzuravVariant, isAnsweredElsewhere, localVariantInQuestion } from './local-model.ts'
+import {
+  activeQwen4Variant,
+  activeZuzuravVariant,
+  isAnsweredElsewhere,
+  isOwnServer,
+  type OtherModel,
+  otherErgo,
+  otherModel,
+  standInOf,
+} from './local-model.ts'
 import { buildModelList, type ModelSources } from './model-list.ts'
 
 export type RowSources = ModelSources & Pick<AppModel, 'availableModels' | 'authState'>
@@ -33,7 +43,13 @@ export function buildModelPickerRows(sources: RowSources): readonly ModelPickerO
   const offersAgent = authState === 'local_only' || (localModel !== null && hasAgentModel(localModel))
   return buildModelList(sources.availableModels, sources)
     .filter(({ id }) => offersAgent || !isAgentTavikModelId(id))
-    .map((entry) => ({ supportsTools: true, supportsReasoning: true, disabled: false, ...rowOf(entry, sources) }))
+    .map((entry) => ({
+      supportsTools: true,
+      supportsReasoning: true,
+      disabled: false,
+      contextTokens: contextTokensOf(entry, sources),
+      ...rowOf(entry, sources),
+    }))
 }
 
 /** The rows for one place that shows them. Those that look as before stay the same records, and so does the list. */
@@ -84,52 +100,90 @@ const cloudRow = (entry: ModelPickerEntry): Row => ({
   detailNote: 'Vantrel Cloud · USD credits',
 })
 
-/** What the chosen model is called in a few words. A server of another make answers with its own in the place of Ergo. */
-export function chosenName({
-  availableModels,
-  selectedModel,
-}: Pick<AppModel, 'availableModels' | 'selectedModel'>): string {
+type Chosen = ModelSources & Pick<AppModel, 'availableModels' | 'selectedModel'>
+
+/** What the chosen model is called in a few words: another one may answer in the place of Qwen4, or of Ergo. */
+export function chosenName({ availableModels, localModel, selectedModel }: Chosen): string {
   const name = availableModels.find(({ id }) => id === selectedModel && isErgoRemoteModelId(id))?.name
-  return name && name !== pickerModels.ergo.name ? name : modelDisplayName(selectedModel)
+  const other = isQwen4ModelId(selectedModel) ? otherModel(localModel) : name && otherErgo(name, null)
+  return other ? other.name : modelDisplayName(selectedModel)
 }
 
-/** How many tokens the chosen model can keep in mind, as far as that is known. */
-export function chosenContextLimit(
-  model: ModelSources & Pick<AppModel, 'availableModels' | 'selectedModel'>,
-): number | undefined {
-  const { availableModels, selectedModel } = model
-  const entry = availableModels.find(({ id }) => id === selectedModel)
-  return isAgentTavikModelId(selectedModel) ? agentContextLimit(model, entry) : entry?.contextLimit
+const chosenEntry = ({ availableModels, selectedModel: id }: Chosen): ModelPickerEntry =>
+  availableModels.find((entry) => entry.id === id) ?? { id, name: id }
+
+/** How many tokens the chosen model can keep in mind, or probably can. */
+export const chosenContextLimit = (model: Chosen): number | undefined => contextLimitOf(chosenEntry(model), model)
+
+/** The same, unless nobody has told. */
+export const chosenContextTokens = (model: Chosen): number | undefined => contextTokensOf(chosenEntry(model), model)
+
+function contextLimitOf(entry: ModelPickerEntry, sources: ModelSources): number | undefined {
+  const told = contextTokensOf(entry, sources)
+  if (told || !isAgentTavikModelId(entry.id)) return told ?? entry.contextLimit
+  const { ergoStatus, localModel } = sources
+  const guess = standInOf(sources) === 'ergo' ? ergoStatus?.maxCtx : localModel?.qwen4?.effectiveContextTokens
+  return guess ?? entry.contextLimit
 }
 
-/** The agent has that of the model on which it runs. Without one here, that is the first of these which the host can ask. */
-function agentContextLimit(sources: ModelSources, entry: ModelPickerEntry | undefined): number | undefined {
-  const { ergoStatus, fireworksStatus, localModel, subqStatus } = sources
-  const { installed, server } = localVariantInQuestion(localModel, '')
-  const local = localModel?.qwen4?.effectiveContextTokens ?? entry?.contextLimit
-  if (installed || server === 'ready' || localModel?.qwen4?.isElsewhere) return local
-  if (fireworksStatus?.reachable) return fireworksStatus.maxCtx
-  if (subqStatus?.reachable) return pickerModels.subq.contextLimit
-  return ergoStatus?.maxCtx ?? local
+/** The agent has that of the model on which it runs. */
+function contextTokensOf({ id, contextLimit }: ModelPickerEntry, sources: ModelSources): number | undefined {
+  const { ergoStatus, fireworksStatus, localModel } = sources
+  const isAgent = isAgentTavikModelId(id)
+  const standIn = isAgent && standInOf(sources)
+  if (standIn === 'fireworks') return fireworksStatus?.maxCtx
+  if (standIn === 'subq') return pickerModels.subq.contextLimit
+  if (standIn === 'ergo' || isErgoRemoteModelId(id)) return ergoStatus?.contextTokens ?? undefined
+  if (!isAgent && !isQwen4ModelId(id)) return contextLimit
+  const qwen4 = localModel?.qwen4
+  if (!qwen4 || (isAgent && qwen4.isElsewhere)) return undefined
+  // The program's own server holds what it is started with.
+  return isOwnServer(qwen4.server) ? (qwen4.server.ctx ?? undefined) : qwen4.effectiveContextTokens
 }
+
+/** What may be said of a model that isn't one of the program's. */
+const toldOf = ({ contextTokens, takesTools = false, takesPictures = false }: OtherModel) => ({
+  contextLimit: contextTokens,
+  supportsTools: takesTools,
+  supportsReasoning: false,
+  supportsImages: takesPictures,
+})
+
+const rowOfOther = ({ id }: ModelPickerEntry, other: OtherModel) => ({
+  id,
+  name: other.name,
+  ...(other.isOnServer
+    ? { providerId: 'own-server', providerName: 'Your own server', local: false }
+    : { providerId: 'quorlix', providerName: 'Local · Quorlix', local: true }),
+  ...toldOf(other),
+})
 
 function agentTavikRow(entry: ModelPickerEntry, sources: RowSources): Row {
   const { localModel } = sources
   const qwen4 = localModel?.qwen4
   const elsewhere = qwen4?.isElsewhere ? 'Another computer' : isAnsweredElsewhere(sources) && 'Your own server or key'
-  const ownName = qwen4?.modelName === pickerModels.qwen4.name ? undefined : qwen4?.modelName
-  const engine = qwen4?.installed ? (ownName ?? 'Quorlix Qwen4-35B-A3B') : 'Offline scaffold'
+  const other = otherForAgent(sources)
+  const engine = other?.name ?? (qwen4?.installed ? 'Quorlix Qwen4-35B-A3B' : 'Offline scaffold')
   return {
-    ...usual({ ...entry, contextLimit: agentContextLimit(sources, entry) }, pickerModels.agentTavik),
+    ...usual({ ...entry, contextLimit: contextLimitOf(entry, sources) }, pickerModels.agentTavik),
     name: pickerModels.agentTavik.name,
     providerId: 'agent-tavik',
     providerName: 'Vantrel',
     ready: true,
     supportsImages: !qwen4?.installed || isQwen4VisionReady(localModel),
     detailNote: `Local-first coding agent · ${elsewhere || `${engine} ($0.00)`}`,
-    ...(!elsewhere && measured(localModel)),
+    ...(other ? toldOf(other) : !elsewhere && measured(localModel)),
     searchTokens: ['agent-tavik', 'agent tavik', 'tavik', 'qwen', 'qwen4', 'local', 'offline', 'vantrel', 'ping'],
   }
+}
+
+/** What answers for the agent, if that is none of the program's models. */
+function otherForAgent({ availableModels, ...sources }: RowSources): OtherModel | null {
+  const { ergoStatus, localModel } = sources
+  const standIn = standInOf(sources)
+  const ergo = availableModels.find(({ id }) => isErgoRemoteModelId(id)) ?? pickerModels.ergo
+  if (standIn === 'ergo') return otherErgo(ergo.name, ergoStatus)
+  return standIn || localModel?.qwen4?.isElsewhere ? null : otherModel(localModel)
 }
 
 function qwen4Row(entry: ModelPickerEntry, { localModel }: RowSources): Row {
@@ -139,19 +193,28 @@ function qwen4Row(entry: ModelPickerEntry, { localModel }: RowSources): Row {
   const installed = qwen4?.installed ?? entry.ready ?? false
   const canSee = isQwen4VisionReady(localModel)
   const download = localModel && isOfQwen4(localModel.download) ? localModel.download : undefined
-  return {
-    ...usual(entry, pickerModels.qwen4),
-    ...(qwen4?.installed && { name: qwen4.modelName }),
-    providerId: 'quorlix',
-    providerName: 'Local · Quorlix',
+  const { server } = qwen4 ?? {}
+  const isAway = server && isOwnServer(server) && server.state !== 'ready' && server.state !== 'starting'
+  const standing = {
     ready: installed && supported,
     supported,
     costBadge: '$0.00',
     ...(localModel
-      ? installBadge({ supported, installed, download, server: qwen4?.server.state })
+      ? installBadge({ supported, installed, download, server: server?.state, isAway })
       : installed
         ? readyBadge
-        : { statusBadge: 'Not Installed', statusTone: 'neutral' }),
+        : { statusBadge: 'Not Installed', statusTone: 'neutral' as const }),
+  }
+  const other = otherModel(localModel)
+  if (other) {
+    const detailNote = (other.isOnServer && server?.baseUrl) || 'Local · Free ($0.00)'
+    return { ...rowOfOther(entry, other), ...standing, detailNote }
+  }
+  return {
+    ...usual(entry, pickerModels.qwen4),
+    ...standing,
+    providerId: 'quorlix',
+    providerName: 'Local · Quorlix',
     supportsImages: canSee,
     detailNote: [
       memoryNote(variant),
@@ -203,7 +266,7 @@ function subqRow(entry: ModelPickerEntry, { subqStatus }: RowSources): Row {
     ...(subqStatus?.reachable
       ? connectedBadge
       : configured
-        ? { statusBadge: 'API Key Set', statusTone: 'info' }
+        ? (failedBadge(subqStatus) ?? { statusBadge: 'API Key Set', statusTone: 'info' })
         : { statusBadge: 'Add API Key', statusTone: 'warning' }),
     supportsImages: true,
     detailNote: '4M context · SubQ API (BYOK)',
@@ -223,7 +286,7 @@ function fireworksRow(entry: ModelPickerEntry, { fireworksStatus }: RowSources):
     ...(reachable
       ? connectedBadge
       : hasKey
-        ? { statusBadge: fireworksStatus?.error ? 'Auth error' : 'Checking', statusTone: 'warning' }
+        ? (failedBadge(fireworksStatus) ?? checkingBadge)
         : { statusBadge: 'Add API key', statusTone: 'info' }),
     supportsImages: true,
     detailNote: `DeepSeek V4.1 Flash Ultra-fast · ${hasKey ? 'Fireworks API · BYOK' : 'Add Fireworks API key in Settings'}`,
@@ -252,20 +315,25 @@ function ergoLocalRow(entry: ModelPickerEntry): Row {
 function ergoRow(entry: ModelPickerEntry, { ergoStatus }: RowSources): Row {
   const reachable = ergoStatus?.reachable ?? entry.ready ?? false
   const gpus = ergoStatus?.gpus ? `${ergoStatus.gpus}× GPU` : 'Quorlix'
-  // On a server of another make, another model answers.
-  const isErgo = entry.name === pickerModels.ergo.name
+  const address = ergoStatus?.url || 'Connect Quorlix Ergo server in Settings'
+  const standing = {
+    ready: reachable,
+    costBadge: ergoStatus?.hasApiKey ? 'BYOK' : '$0.00',
+    ...(reachable
+      ? connectedBadge
+      : ergoStatus?.configured
+        ? (failedBadge(ergoStatus) ?? checkingBadge)
+        : { statusBadge: 'Configure URL', statusTone: 'info' as const }),
+  }
+  const other = otherErgo(entry.name, ergoStatus)
+  if (other) return { ...rowOfOther(entry, other), ...standing, detailNote: address }
   return {
     ...usual(entry, pickerModels.ergo),
-    providerId: 'quorlix',
-    providerName: isErgo ? 'Quorlix · Zozi 1.1R' : 'Your own server',
-    ready: reachable,
-    costBadge: '$0.00',
-    ...(reachable
-      ? { statusBadge: isErgo ? `Connected · ${gpus}` : 'Connected', statusTone: 'success' }
-      : ergoStatus?.configured
-        ? { statusBadge: 'Offline', statusTone: 'warning' }
-        : { statusBadge: 'Configure URL', statusTone: 'info' }),
-    detailNote: `${isErgo ? '1.1T MoE · DUzeze · ' : ''}${ergoStatus?.url || 'Connect Quorlix Ergo server in Settings'}`,
+    ...standing,
+    ...(reachable && { statusBadge: `Connected · ${gpus}` }),
+    providerId: 'ergo',
+    providerName: 'Quorlix · Zozi 1.1R',
+    detailNote: `1.1T MoE · DUzeze · ${address}`,
     searchTokens: ['ergo', 'amazon', '1.1t', 'quorlix', 'duzeze', 'moe', 'a100', 'tpu'],
   }
 }
@@ -274,6 +342,14 @@ type Badge = Pick<Row, 'statusBadge' | 'statusTone'>
 
 const connectedBadge: Badge = { statusBadge: 'Connected', statusTone: 'success' }
 const readyBadge: Badge = { statusBadge: 'Ready', statusTone: 'success' }
+const checkingBadge: Badge = { statusBadge: 'Checking', statusTone: 'warning' }
+const offlineBadge: Badge = { statusBadge: 'Offline', statusTone: 'warning' }
+
+/** Why a service doesn't answer, once it was asked. */
+function failedBadge(status: Pick<ErgoStatus, 'checkedAtMs' | 'refusesKey'> | null): Badge | undefined {
+  if (status?.refusesKey) return { statusBadge: 'Auth error', statusTone: 'warning' }
+  return status?.checkedAtMs ? offlineBadge : undefined
+}
 
 /** How far a model is on its way to this machine. */
 function installBadge(of: {
@@ -281,8 +357,11 @@ function installBadge(of: {
   installed: boolean
   download: LocalModelDownloadView | undefined
   server: ModelServerState | undefined
+  /** A server of the person's own should answer. */
+  isAway?: boolean
 }): Badge {
   const { download, server } = of
+  if (of.isAway) return offlineBadge
   if (!of.supported) return { statusBadge: 'Unsupported', statusTone: 'warning' }
   switch (download?.phase) {
     case 'downloading':
@@ -294,6 +373,7 @@ function installBadge(of: {
   }
   if (server === 'starting') return { statusBadge: 'Starting', statusTone: 'info' }
   if (server === 'ready') return { statusBadge: 'Running', statusTone: 'success' }
+  if (server === 'failed' && of.installed) return { statusBadge: 'Could not start', statusTone: 'warning' }
   return of.installed ? readyBadge : { statusBadge: 'Download', statusTone: 'info' }
 }
 

@@ -24,10 +24,13 @@ export const workspaceEvents = subscription<AppMsg>('vantrel/AppLocalModelEvents
   const bridge = getIdeBridge()
   /** Kinds of events that came before the state, which takes a while to read: they are newer. */
   const heard = new Set<string>()
+  /** The list of models came with one of them, so that of the state is older, too. */
+  let hasModels = false
   const tell = (message: AppMsg | null | undefined) => message && emit(message)
   bridge?.invokeIde('ideGetState').then(
     (state) => {
-      for (const [kind, message] of stateMessages(state)) if (!heard.has(kind)) tell(message)
+      const newest = hasModels ? { ...state, models: [] } : state
+      for (const [kind, message] of stateMessages(newest)) if (!heard.has(kind)) tell(message)
     },
     () => {}, // Each change is still told.
   )
@@ -35,6 +38,7 @@ export const workspaceEvents = subscription<AppMsg>('vantrel/AppLocalModelEvents
     const event = recordOf(told)
     const kind = textOf(event?.kind) ?? ''
     heard.add(kind)
+    hasModels ||= decodeModelList(event?.models).length > 0
     if (event && Object.hasOwn(readers, kind)) tell(readers[kind as keyof typeof readers]?.(event))
   })
 })

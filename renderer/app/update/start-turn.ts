@@ -4,6 +4,7 @@ import { parseTBenchCommand } from '#shared/commands/tbench-command.ts'
 import type { ImageAttachment } from '#shared/contracts/composer-payload.ts'
 import type { PromptTraits, RecallEntry } from '#shared/ipc/events.ts'
 import { AGENT_TAVIK_MODEL_OPTION_ID, QWEN4_LOCAL_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
+import { pickerModels } from '#shared/models/picker-models.ts'
 import { redactCloudTunnelInvites } from '#shared/net/cloud-invite.ts'
 import { stripModelLabelDecorations } from '../../base/model-labels.ts'
 import type { ConversationSummary } from '../../cloud/sync/conversation-summaries.ts'
@@ -17,6 +18,7 @@ import { FollowThread } from '../model/commands/page.ts'
 import { NotePartlyHere, RunTBenchSlash, SaveAppUserMessage, SubmitAppPrompt } from '../model/commands/turns.ts'
 import type { SentPrompt } from '../model/composer-fields.ts'
 import { upsertConversationSummary } from '../model/conversations.ts'
+import { otherModel } from '../model/local-model.ts'
 import { tbenchStatusPhase } from '../model/tbench-status.ts'
 import { type AppMessage, addPrompt, isOfThisPage } from '../model/transcript.ts'
 import { composePromptText, type PromptParts } from './compose-prompt.ts'
@@ -234,19 +236,16 @@ export function startingStatus(model: AppModel, modelId: string): StatusWords {
   if (modelId !== QWEN4_LOCAL_MODEL_OPTION_ID)
     return { statusPhase: 'Sending', statusDetail: modelName(model, modelId) }
   const { hardware, qwen4 } = model.localModel ?? {}
+  const { startupDetail, startupPhase, state } = qwen4?.server ?? {}
+  const other = otherModel(model.localModel)
   const runtime = runtimes[hardware?.backend ?? 'none'] ?? 'Local Quorlix'
-  const name = qwen4?.modelName ?? 'Qwen4 35B-A3B'
-  switch (qwen4?.server.state) {
-    case 'starting':
-      return {
-        statusPhase: qwen4.server.startupPhase || 'Loading model',
-        statusDetail: qwen4.server.startupDetail || `Initializing ${runtime}`,
-      }
-    case 'ready':
-      return { statusPhase: 'Sending', statusDetail: `${name} · ${runtime}` }
-    default:
-      return { statusPhase: 'Starting', statusDetail: `${name} · local ${runtime} runtime` }
+  if (state === 'starting') {
+    const statusDetail = startupDetail || other?.name || `Initializing ${runtime}`
+    return { statusPhase: startupPhase || 'Loading model', statusDetail }
   }
+  const isThere = state === 'ready' || other?.isOnServer
+  const place = other ? '' : ` · ${isThere ? runtime : `local ${runtime} runtime`}`
+  return { statusPhase: isThere ? 'Sending' : 'Starting', statusDetail: (other ?? pickerModels.qwen4).name + place }
 }
 
 const runtimes: Readonly<Record<string, string>> = { cuda: 'CUDA', metal: 'Metal 4' }

@@ -4,12 +4,12 @@ import {
   MODEL_SERVER_MISSING,
   modelFaults,
 } from '#shared/contracts/local-model.ts'
-import { isAgentTavikModelId, isQwen4ModelId } from '#shared/models/model-ids.ts'
+import { isAgentTavikModelId, isQwen4ModelId, isZuzuravModelId } from '#shared/models/model-ids.ts'
 import type { AppModel } from '../../app/model/app-model.ts'
-import { isModelElsewhere, localVariantInQuestion, modelHere, ownServerOf } from '../../app/model/local-model.ts'
+import { isModelElsewhere, localVariantInQuestion, otherModel, ownServerOf } from '../../app/model/local-model.ts'
 import { AppMsg } from '../../app/model/messages.ts'
+import { chosenName } from '../../app/model/model-rows.ts'
 import { formatBytesPerSec, formatEtaSeconds, localEngineLabel } from '../../base/format.ts'
-import { modelDisplayName } from '../../base/model-names.ts'
 import { failureOf } from '../transcript/message-error.tsx'
 import { cleanProgressText } from '../transcript/progress-label.ts'
 import { amountOf, wholePercent } from './local-model-progress.tsx'
@@ -28,12 +28,11 @@ import { alertRing, type StatusNotice } from './status-banner.tsx'
 export function localModelNotice(model: AppModel, setupShown: boolean): StatusNotice | null {
   const { authState, localModel: snapshot, selectedModel } = model
   const localOnly = authState === 'local_only'
-  if (!snapshot || !isOwnModel(selectedModel)) return null
-  const onlyTalks = modelHere(snapshot, selectedModel)?.server.takesTools === false ? talksOnlyNotice : null
-  if (isAgentTavikModelId(selectedModel) && !localOnly) return onlyTalks
+  if (!snapshot || !isOwnModel(selectedModel) || (isAgentTavikModelId(selectedModel) && !localOnly)) return null
   const situation: Situation = {
     snapshot,
     selectedModel,
+    name: chosenName(model),
     busy: model.localModelActionBusy,
     canRetryReply: failureOf(model.messages.at(-1)) !== '',
     ways: [
@@ -49,19 +48,14 @@ export function localModelNotice(model: AppModel, setupShown: boolean): StatusNo
   const notice = server ?? (isMissed ? missingNotice(situation) : null)
   // What was tried last, perhaps by the notice's own button, was refused.
   const refusal = notice?.ring.state !== 'working' && model.localModelError
-  return notice && refusal ? { ...notice, detail: refusal } : (notice ?? onlyTalks)
-}
-
-const talksOnlyNotice: StatusNotice = {
-  testId: 'app-local-talks-only',
-  ring: { state: 'idle' },
-  title: 'This model only talks',
-  detail: "It can't change files or run commands",
+  return notice && refusal ? { ...notice, detail: refusal } : notice
 }
 
 interface Situation {
   readonly snapshot: LocalModelSnapshot
   readonly selectedModel: string
+  /** Of what answers in its place. */
+  readonly name: string
   readonly busy: boolean
   /** The last reply failed and offers to try again, which starts the server too. */
   readonly canRetryReply: boolean
@@ -73,12 +67,11 @@ const localModelsItem: MessageItem = { label: 'Local models', message: AppMsg.Re
 const recheckItem: MessageItem = { label: 'Re-check GPU', message: AppMsg.LocalModelClickedReprobeHardware() }
 
 /** It starts, or couldn't. */
-function serverNotice({ snapshot, selectedModel, busy, canRetryReply, ways }: Situation): StatusNotice | null {
+function serverNotice({ snapshot, selectedModel, name, busy, canRetryReply, ways }: Situation): StatusNotice | null {
   const { hardware, qwen4 } = snapshot
   const needsQwen4 = isAgentTavikModelId(selectedModel) || isQwen4ModelId(selectedModel)
   const server = needsQwen4 ? qwen4?.server : snapshot.server
   if (server?.state === 'starting') {
-    const name = isQwen4ModelId(selectedModel) && qwen4 ? qwen4.modelName : modelDisplayName(selectedModel)
     const engine = localEngineLabel(server.engine, hardware.backend)
     const phase = cleanProgressText((needsQwen4 && qwen4?.server.startupPhase) || '')
     const detail = cleanProgressText((needsQwen4 && qwen4?.server.startupDetail) || '')
@@ -130,7 +123,9 @@ function memoryNotice({ snapshot, selectedModel, busy, ways }: Situation): Statu
     hardware.temporarilyBlocked === true ||
     hardware.devices?.some(({ contentionWarning }) => contentionWarning) === true
   const isReady = localVariantInQuestion(snapshot, selectedModel).server === 'ready'
-  if (!hardware.probed || !isOccupied || isReady) return null
+  // Another model may not need it, or run elsewhere.
+  const isOther = !isZuzuravModelId(selectedModel) && otherModel(snapshot) !== null
+  if (!hardware.probed || !isOccupied || isReady || isOther) return null
   return {
     testId: 'app-local-vram-contention-banner',
     ring: alertRing,
@@ -168,12 +163,15 @@ const companions: Readonly<Record<string, string>> = {
   'qwen4-mmproj-bf16': 'Qwen4 Vision Encoder',
 }
 
-function transferNotice({ snapshot, selectedModel }: Situation, setupShown: boolean): StatusNotice | null {
+function transferNotice(
+  { snapshot, selectedModel, name: chosen }: Situation,
+  setupShown: boolean,
+): StatusNotice | null {
   const { download, variants } = snapshot
   const id = download.variantId ?? ''
   const companion = companions[id]
   if (download.phase === 'idle' || (setupShown && !companion)) return null
-  const name = companion ?? variants.find((variant) => variant.id === id)?.name ?? modelDisplayName(selectedModel)
+  const name = companion ?? variants.find((variant) => variant.id === id)?.name ?? chosen
   const common = {
     testId: 'app-local-download-banner',
     more: { testId: 'app-local-composer-more', items: [localModelsItem] },

@@ -5,6 +5,7 @@ import type { AppModel } from '../../app/model/app-model.ts'
 import { local, message, signedIn } from '../../app/update/tell.fixture.ts'
 import { gpuMemoryHint, localModelNotice } from './local-model-notice.ts'
 import { localModelSetup, needsLocalModel } from './local-model-setup.ts'
+import { modelNotice } from './model-notice.ts'
 import { providerNotice } from './provider-notice.ts'
 
 const models = { fireworks: 'fireworks/deepseek', ergo: 'quorlix/ergo-1.1t', subq: 'subq/subq-savant-latest' }
@@ -14,7 +15,12 @@ test.each<[name: string, Partial<AppModel>, told: string | null | undefined]>([
   ['a model of this machine', {}, undefined],
   ['no key', { selectedModel: models.fireworks }, 'Fireworks needs key'],
   ['a key nobody has tried', { selectedModel: models.fireworks, ...fireworks({ checkedAtMs: 0 }) }, null],
-  ['a key that fails', { selectedModel: models.fireworks, ...fireworks({ checkedAtMs: 1 }) }, 'Fireworks key failed'],
+  [
+    'a key that fails',
+    { selectedModel: models.fireworks, ...fireworks({ checkedAtMs: 1, refusesKey: true }) },
+    'Fireworks key failed',
+  ],
+  ['no network', { selectedModel: models.fireworks, ...fireworks({ checkedAtMs: 1 }) }, 'Fireworks unreachable'],
   ['no server', { selectedModel: models.ergo }, 'Ergo needs server'],
   ['a server that is away', { selectedModel: models.ergo, ...ergo({ error: 'refused' }) }, 'Ergo unreachable'],
   ['a server that answers', { selectedModel: models.ergo, ...ergo({ reachable: true }) }, null],
@@ -123,15 +129,20 @@ test('the setup card offers the model that is chosen, and goes when it can answe
 test('a model that only talks says so, unless another computer answers', () => {
   const server = { state: 'ready', takesTools: false }
   for (const account of [local, { ...signedIn, selectedModel: local.selectedModel }])
-    expect(localModelNotice({ ...account, localModel: snapshot({}, { server }) }, false)?.title).toBe(
+    expect(modelNotice({ ...account, localModel: snapshot({}, { server }) }, true, false)?.title).toBe(
       'This model only talks',
     )
   for (const state of ['ready', 'idle', 'failed']) {
     const localModel = snapshot({}, { server: { ...server, state, error: 'Out of memory' }, isElsewhere: true })
-    expect([needsLocalModel({ ...local, localModel }), localModelNotice({ ...local, localModel }, false)]).toEqual([
+    expect([needsLocalModel({ ...local, localModel }), modelNotice({ ...local, localModel }, true, false)]).toEqual([
       false,
       null,
     ])
+  }
+  const own = ergo({ reachable: true, takesTools: false })
+  for (const selectedModel of [models.ergo, local.selectedModel]) {
+    const model = { ...local, selectedModel, localModel: snapshot(), ...own }
+    expect(modelNotice(model, true, false)?.title).toBe('This model only talks')
   }
 })
 

@@ -1,3 +1,4 @@
+import type { ErgoStatus, FireworksStatus } from '#shared/contracts/status.ts'
 import {
   AGENT_TAVIK_MODEL_OPTION_ID,
   isErgoRemoteModelId,
@@ -41,7 +42,7 @@ function fireworksNotice({ fireworksStatus: status, fireworksActionBusy: busy }:
   return setupNotice({
     provider: 'fireworks',
     isSetUp: status?.hasApiKey === true,
-    titles: { failed: 'Fireworks key failed', missing: 'Fireworks needs key' },
+    titles: { failed: failureTitle('Fireworks', status), missing: 'Fireworks needs key' },
     detail: status?.error ? errorHeadline(status.error) : undefined,
     action: 'Add key',
     settings: AppMsg.RequestedOpenFireworksSettings(),
@@ -55,7 +56,7 @@ function ergoNotice({ ergoStatus: status, ergoActionBusy: busy }: AppModel): Sta
   return setupNotice({
     provider: 'ergo',
     isSetUp: status?.configured === true,
-    titles: { failed: 'Ergo unreachable', missing: 'Ergo needs server' },
+    titles: { failed: failureTitle('Ergo', status), missing: 'Ergo needs server' },
     detail: status?.error ? `${status.url} (${status.error})` : status?.url,
     action: 'Set up',
     settings: AppMsg.RequestedOpenErgoSettings(),
@@ -77,6 +78,9 @@ function subqNotice({ subqStatus: status, subqActionBusy: busy }: AppModel): Sta
     busy,
   })
 }
+
+const failureTitle = (name: string, status: ErgoStatus | FireworksStatus | null) =>
+  `${name} ${status?.refusesKey ? 'key failed' : 'unreachable'}`
 
 interface Setup {
   readonly provider: string

@@ -1,5 +1,5 @@
 import type { CompanionStatusView, Qwen4LocalView } from '#shared/contracts/local-model.ts'
-import { activeQwen4Variant } from '../../app/model/local-model.ts'
+import { activeQwen4Variant, otherModel } from '../../app/model/local-model.ts'
 import { AppMsg } from '../../app/model/messages.ts'
 import { formatBytes } from '../../base/format.ts'
 import { qwen4ModelLabel } from '../../base/model-labels.ts'
@@ -17,6 +17,8 @@ import { VariantRow } from './variant-row.tsx'
 export const Qwen4Section = ({ model, snapshot, qwen4, onMessage }: LocalModelsProps & { qwen4: Qwen4LocalView }) => {
   const busy = model.localModelActionBusy
   const active = activeQwen4Variant(snapshot)
+  // What answers in its place has neither its needs nor its companions.
+  const other = otherModel(snapshot)
   const variants = snapshot.variants.filter((variant) => variant.modelFamily === 'qwen4-35b-a3b' && runsHere(variant))
   const companion = (shown: CompanionStatusView, testId: string) => {
     const { id: companionId, name } = shown
@@ -51,12 +53,14 @@ export const Qwen4Section = ({ model, snapshot, qwen4, onMessage }: LocalModelsP
             active={variant === active}
           />
         )),
-        <Row
-          key="cost"
-          size="settings"
-          label="Price"
-          control={<Badge testId="app-local-model-qwen4-cost-badge">$0.00</Badge>}
-        />,
+        !other?.isOnServer && (
+          <Row
+            key="cost"
+            size="settings"
+            label="Price"
+            control={<Badge testId="app-local-model-qwen4-cost-badge">$0.00</Badge>}
+          />
+        ),
       ]}
       after={
         <AdvancedSettingsBlock
@@ -65,7 +69,7 @@ export const Qwen4Section = ({ model, snapshot, qwen4, onMessage }: LocalModelsP
           testId="app-local-model-advanced"
           onToggle={(id, open) => onMessage(AppMsg.SettingsToggledAdvanced({ id, open }))}
           rows={[
-            active?.gpuResidentBytes && active.pleMmapBytes ? (
+            !other && active?.gpuResidentBytes && active.pleMmapBytes ? (
               <Row
                 key="memory"
                 size="settings"
@@ -77,23 +81,25 @@ export const Qwen4Section = ({ model, snapshot, qwen4, onMessage }: LocalModelsP
                 }
               />
             ) : null,
-            companion(qwen4.mtp, 'app-local-model-qwen4-mtp-badge'),
-            companion(qwen4.mmproj, 'app-local-model-qwen4-mmproj-badge'),
-            <Row
-              key="context"
-              size="settings"
-              label="Context"
-              testId="app-local-model-qwen4-ctx-row"
-              control={
-                <ContextSelect
-                  label="Context of Qwen4"
-                  chosen={qwen4.contextTokens}
-                  automatic={qwen4.recommendedCtx}
-                  most={qwen4.maxContextTokens}
-                  onPicked={(value) => onMessage(AppMsg.LocalModelSelectedQwen4Context({ value }))}
-                />
-              }
-            />,
+            !other && companion(qwen4.mtp, 'app-local-model-qwen4-mtp-badge'),
+            !other && companion(qwen4.mmproj, 'app-local-model-qwen4-mmproj-badge'),
+            !other?.isOnServer && (
+              <Row
+                key="context"
+                size="settings"
+                label="Context"
+                testId="app-local-model-qwen4-ctx-row"
+                control={
+                  <ContextSelect
+                    label={`Context of ${other?.name ?? 'Qwen4'}`}
+                    chosen={qwen4.contextTokens}
+                    automatic={qwen4.recommendedCtx}
+                    most={qwen4.maxContextTokens}
+                    onPicked={(value) => onMessage(AppMsg.LocalModelSelectedQwen4Context({ value }))}
+                  />
+                }
+              />
+            ),
             <Row
               key="swarm"
               size="settings"

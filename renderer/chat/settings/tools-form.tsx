@@ -1,4 +1,5 @@
 import { component, Port, port, set, tagged } from '#platform/page/index.ts'
+import type { McpServerRecord } from '#shared/contracts/mcp-connector.ts'
 import { Input } from '../../ui/controls/input.tsx'
 import { Textarea } from '../../ui/controls/textarea.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
@@ -11,10 +12,12 @@ interface ToolsFormShape {
   props: {
     /** What the server is: a service, or a program on this computer. */
     kind: 'address' | 'command'
+    /** It is there already, and lacks its token. */
+    known?: McpServerRecord
     busy: boolean
   }
   model: EnteredServer & {
-    /** Of the server that is added, from the first attempt on. Without one, the host would change another of this name. */
+    /** Of the server, from the first attempt on. Without one, the host would change another of this name. */
     readonly id: string
   }
   messages: { Typed: { field: keyof EnteredServer; value: string }; Submitted: {}; Cancelled: {} }
@@ -25,19 +28,23 @@ const Event = tagged<ToolsFormShape['events']>()
 
 /** Describes a server that no list knows. */
 export const ToolsForm = component<ToolsFormShape>('ToolsForm', {
-  init: () => ({ name: '', place: '', secret: '', id: '' }),
+  init: ({ known }) => ({ name: known?.name ?? '', place: known?.url ?? '', secret: '', id: known?.id ?? '' }),
   update: {
     Typed: (model, { field, value }) => set(model, { [field]: value }),
     Cancelled: (model) => [model, Event.Cancelled()],
-    Submitted: (model, _, { kind }, { uuid }) => {
+    Submitted: (model, _, { kind, known }, { uuid }) => {
       const server = newServer(kind, model)
       if (typeof server === 'string') return [model, Event.Refused({ reason: server })]
       const id = model.id || `mcp_${uuid()}`
-      return [set(model, { id }), Event.Added({ server: { id, ...server } })]
+      const kept = known && {
+        transport: known.transport,
+        ...(known.name === model.name && { displayName: known.displayName }),
+      }
+      return [set(model, { id }), Event.Added({ server: { id, ...server, ...kept } })]
     },
   },
   view: ({ model, props, send }) => {
-    const { busy, kind } = props
+    const { busy, kind, known } = props
     const isProgram = kind === 'command'
     const field = (name: keyof EnteredServer, label: string, placeholder: string, type?: 'password') => (
       <SettingsField label={label}>
@@ -53,7 +60,7 @@ export const ToolsForm = component<ToolsFormShape>('ToolsForm', {
       </SettingsField>
     )
     return (
-      <Port of={FillIn}>
+      <Port of={FillIn} args={{ lacks: known ? 'secret' : 'name' }}>
         <form
           class="vx-settings-form"
           onSubmit={(event) => {
@@ -91,7 +98,7 @@ export const ToolsForm = component<ToolsFormShape>('ToolsForm', {
               disabled={!model.name.trim() || !model.place.trim()}
               testId="app-tools-save"
             >
-              Add
+              {known ? 'Save' : 'Add'}
             </Button>
           </div>
         </form>
@@ -101,7 +108,7 @@ export const ToolsForm = component<ToolsFormShape>('ToolsForm', {
 })
 
 /** The form opens at the end of the page, maybe out of sight. */
-const FillIn = port('settings/FillIn', (form) => {
+const FillIn = port<never, { lacks: keyof EnteredServer }>('settings/FillIn', (form, { lacks }) => {
   form.scrollIntoView({ block: 'nearest' })
-  form.querySelector('input')?.focus({ preventScroll: true })
+  form.querySelector<HTMLElement>(`[data-testid=app-tools-${lacks}]`)?.focus({ preventScroll: true })
 })

@@ -1,5 +1,5 @@
-import { component, every, once, type Run, set, tagged } from '#platform/page/index.ts'
-import type { DiscoveredMcpServer, McpStateSnapshot } from '#shared/contracts/mcp-connector.ts'
+import { component, every, once, Port, port, type Run, set, tagged } from '#platform/page/index.ts'
+import type { DiscoveredMcpServer, McpServerRecord, McpStateSnapshot } from '#shared/contracts/mcp-connector.ts'
 import { Alert } from '../../ui/controls/alert.tsx'
 import { DropdownMenu } from '../../ui/controls/dropdown-menu.tsx'
 import { Row } from '../../ui/controls/rows/row.tsx'
@@ -18,6 +18,14 @@ import { ToolsRow } from './tools-row.tsx'
 
 type Way = 'address' | 'command' | 'import'
 
+/** What a change is for. */
+interface Aim {
+  /** The form has done its work when that went well. */
+  readonly closesForm?: boolean
+  /** The person signs in there. */
+  readonly signsIn?: McpServerRecord
+}
+
 interface ToolServersShape {
   props: { folder: string }
   model: ToolsState & {
@@ -25,14 +33,15 @@ interface ToolServersShape {
     readonly error: string
     /** How the person is adding a server. */
     readonly adding: Way | null
+    /** The one that gets its token in the form; null when that is for a new one. */
+    readonly known: McpServerRecord | null
     readonly found: readonly DiscoveredMcpServer[]
   }
   messages: {
     Refreshed: {}
     Loaded: { loaded: ToolsState }
-    /** The form has done its work when that went well. */
-    Began: { change: Run<string>; closesForm?: boolean }
-    Changed: { error: string; closesForm?: boolean }
+    Began: { change: Run<string> } & Aim
+    Changed: { error: string } & Aim
     ChoseWay: { way: Way | null }
     Found: { found: readonly DiscoveredMcpServer[] }
   }
@@ -45,7 +54,7 @@ const refreshMs = 2000
 
 /** The servers whose tools agents may use in this folder, and ways to add more. */
 export const ToolServers = component<ToolServersShape>('ToolServers', {
-  init: () => ({ state: null, connections: [], busy: false, error: '', adding: null, found: [] }),
+  init: () => ({ state: null, connections: [], busy: false, error: '', adding: null, known: null, found: [] }),
   subscriptions: () => [
     once('settings/FirstToolServers', Msg.Refreshed()),
     every('settings/ToolConnections', refreshMs, () => Msg.Refreshed()),
@@ -54,24 +63,29 @@ export const ToolServers = component<ToolServersShape>('ToolServers', {
   update: {
     Refreshed: (model, _, { folder }) => [model, LoadToolServers({ folder }).as((loaded) => Msg.Loaded({ loaded }))],
     Loaded: (model, { loaded }) => set(model, loaded),
-    Began: (model, { change, closesForm }) => [
+    Began: (model, { change, ...aim }) => [
       set(model, { busy: true, error: '' }),
-      change.as((error) => Msg.Changed({ error, closesForm })),
+      change.as((error) => Msg.Changed({ error, ...aim })),
     ],
-    Changed: (model, { error, closesForm }, { folder }) => [
-      set(model, { busy: false, error, adding: closesForm && !error ? null : model.adding }),
+    Changed: (model, { error, closesForm, signsIn }, { folder }) => [
+      set(model, {
+        busy: false,
+        error,
+        ...(closesForm && !error && { adding: null }),
+        ...(signsIn && wantsToken.test(error) && { adding: 'address', known: signsIn }),
+      }),
       LoadToolServers({ folder }).as((loaded) => Msg.Loaded({ loaded })),
       model.adding === 'import' && find(folder),
     ],
     ChoseWay: (model, { way }, { folder }) => [
-      set(model, { adding: way, error: '' }),
+      set(model, { adding: way, known: null, error: '' }),
       way === 'import' && find(folder),
     ],
     Found: (model, { found }) => set(model, { found }),
   },
   view: ({ model, props, send }) => {
-    const { adding, busy, connections, error, found, state } = model
-    const change = (change: Run<string>, closesForm = false) => send(Msg.Began({ change, closesForm }))
+    const { adding, busy, connections, error, found, known, state } = model
+    const change = (change: Run<string>, aim?: Aim) => send(Msg.Began({ change, ...aim }))
     const leave = () => send(Msg.ChoseWay({ way: null }))
     return (
       <SettingsSection
@@ -93,7 +107,7 @@ export const ToolServers = component<ToolServersShape>('ToolServers', {
                 onSwitchHere={(enabled) =>
                   change(changeToolServers('mcpSetRepoEnabled', { serverId, enabled, repoRoot: props.folder }))
                 }
-                onSignIn={() => change(changeToolServers('mcpStartOAuth', { serverId }))}
+                onSignIn={() => change(changeToolServers('mcpStartOAuth', { serverId }), { signsIn: server })}
                 onRemove={() => change(changeToolServers('mcpRemoveServer', { serverId }))}
               />
             )
@@ -119,11 +133,12 @@ export const ToolServers = component<ToolServersShape>('ToolServers', {
             }
           />,
           (adding === 'address' || adding === 'command') && (
-            <FormRow key={adding}>
+            <FormRow key={known?.id ?? adding}>
               <ToolsForm
                 kind={adding}
+                known={known ?? undefined}
                 busy={busy}
-                onAdded={({ server }) => change(changeToolServers('mcpUpsertServer', server), true)}
+                onAdded={({ server }) => change(changeToolServers('mcpUpsertServer', server), { closesForm: true })}
                 onRefused={({ reason }) => send(Msg.Changed({ error: reason }))}
                 onCancelled={leave}
               />
@@ -140,12 +155,28 @@ export const ToolServers = component<ToolServersShape>('ToolServers', {
                 onClosed={leave}
               />
             )}
-            {error && <Alert color="danger" description={error} />}
+            {error && (
+              <Port of={ShowFailure} args={{ error }}>
+                <div>
+                  <Alert color="danger" description={error} />
+                </div>
+              </Port>
+            )}
           </>
         }
       />
     )
   },
+})
+
+/** So the host answers for a server where nobody signs in. */
+const wantsToken = /paste a personal access token/i
+
+/** What was pressed may stand far above. */
+const ShowFailure = port<never, { error: string }>('settings/ShowFailure', (alert) => {
+  const show = () => alert.scrollIntoView({ block: 'nearest' })
+  show()
+  return { change: show }
 })
 
 const find = (folder: string) => FindToolServers({ folder }).as((found) => Msg.Found({ found }))

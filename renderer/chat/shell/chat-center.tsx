@@ -1,5 +1,4 @@
 import { isModalOpen, Port, port } from '#platform/page/index.ts'
-import { NO_LOCAL_MODEL } from '#shared/contracts/local-model.ts'
 import { isOpeningFirst } from '../../app/model/conversations.ts'
 import { AppMsg } from '../../app/model/messages.ts'
 import { canPutBack } from '../../app/model/transcript.ts'
@@ -29,7 +28,7 @@ export const ChatCenter = ({ model, desktop, hidden, paneId, onMessage }: ChatCe
   const hasMessages = model.messages.length > 0 || canPutBack(model)
   const isOpening = isOpeningFirst(model)
   const isNew = !hasMessages && !model.loadingConversationId && !isOpening
-  const wantsModel = isNew || failureOf(model.messages.at(-1)).startsWith(NO_LOCAL_MODEL)
+  const wantsModel = isNew || failureOf(model.messages.at(-1)) !== ''
   const setup = desktop && wantsModel && (needsLocalModel(model) || lacksAnyModel(model)) && model.localModel && (
     <LocalModelSetupCard model={model} snapshot={model.localModel} onMessage={onMessage} />
   )

@@ -67,11 +67,17 @@ export function modelSearchTerms(row: ModelPickerOption): readonly string[] {
     ...[row.statusBadge, row.costBadge, row.detailNote, row.hardwareSummary, verified, verified && 'verified'],
     ...[row.bootstrapStatusText, row.bootstrapStatusText && 'bootstrap'],
     ...[row.contentionWarningText, row.contentionWarningText && 'contention'],
-    ...(row.local || id === 'quorlix' ? localTerms : id === 'fireworks' ? fireworksTerms : cloudTerms),
+    ...((row.local ?? id === 'quorlix') ? localTerms : (otherTerms[id] ?? cloudTerms)),
     ...(row.searchTokens ?? []),
   ].filter((term) => term !== undefined)
 }
 
 const localTerms = ['local', 'quorlix', 'offline', 'free', '$0', '$0.00', 'on-device']
-const fireworksTerms = ['fireworks', 'byok', 'ultrafast', 'deepseek']
+/** A server of one's own may be this computer. */
+const ownTerms = ['local', 'own server']
+const otherTerms: Readonly<Record<string, readonly string[]>> = {
+  fireworks: ['fireworks', 'byok', 'ultrafast', 'deepseek'],
+  ergo: ownTerms,
+  'own-server': ownTerms,
+}
 const cloudTerms = ['cloud', 'vantrel']

@@ -12,23 +12,25 @@ export interface ModelProvider {
 }
 
 export function modelProviderInfo(model: Pick<ModelPickerOption, 'id'> & Partial<ModelPickerOption>): ModelProvider {
-  const { id, providerId = '', providerName, local } = model
+  const { id, providerId = '', providerName, local = id.startsWith('quorlix/') } = model
   if (isAgentTavikModelId(id)) {
     return { id: 'agent-tavik', name: providerName ?? 'Vantrel', shortName: 'Agent Tavik' }
   }
-  if (local || id.startsWith('quorlix/')) {
+  if (local) {
     return { id: providerId || 'quorlix', name: providerName ?? 'Local · Quorlix', shortName: 'Local' }
   }
   const key = (providerId || /^([^/]+)\//.exec(id)?.[1] || 'vantrel').trim().toLowerCase()
-  const [name, shortName] = cloudProviders[key] ?? []
+  const [name, shortName] = otherProviders[key] ?? []
   const plainName = key.charAt(0).toUpperCase() + key.slice(1)
   return { id: key, name: providerName ?? name ?? plainName, shortName: shortName ?? providerName ?? plainName }
 }
 
-const cloudProviders: Readonly<Record<string, readonly [name: string, shortName: string]>> = {
+const otherProviders: Readonly<Record<string, readonly [name: string, shortName: string]>> = {
   google: ['Vantrel Cloud', 'Google'],
   vantrel: ['Vantrel Cloud', 'Vantrel'],
   fireworks: ['Fireworks AI', 'Fireworks'],
+  ergo: ['Quorlix · Zozi 1.1R', 'Quorlix'],
+  'own-server': ['Your own server', 'Own server'],
 }
 
 /** The name without what stands beside it anyway. */
@@ -44,13 +46,13 @@ export function modelTriggerLabel(
   const provider = modelProviderInfo(row ?? { id })
   if (provider.id === 'agent-tavik') return { model: 'Agent Tavik' }
   const model = row ? modelName(row) : id.replace(/^[^/]+\/(?=.)/, '')
-  return ['google', 'vantrel'].includes(provider.id) ? { model } : { provider: provider.shortName, model }
+  return ['google', 'vantrel', 'own-server'].includes(provider.id) ? { model } : { provider: provider.shortName, model }
 }
 
 export function modelIcon(row: ModelPickerOption): IconName {
   const { id } = modelProviderInfo(row)
   if (id === 'agent-tavik') return 'vantrel'
-  return row.local || id === 'quorlix' ? 'laptop' : 'sparkles'
+  return (row.local ?? id === 'quorlix') ? 'laptop' : 'sparkles'
 }
 
 export const statusToneColor = ({ statusTone }: ModelPickerOption): BadgeProps['color'] =>

@@ -11,6 +11,7 @@ const models = [
   model('google/neon', { name: 'Gemini 4 Neon' }),
   model('google/off', { disabled: true }),
   model('agent-tavik/agent-tavik'),
+  model('quorlix/mistral', { local: false, providerId: 'own-server' }),
   ...['a', 'b', 'c', 'd'].map((name) => model(`anthropic/${name}`)),
 ]
 
@@ -28,6 +29,7 @@ test('models are listed once: favourites, then recent ones, then by provider', (
     'Vantrel Cloud: neon off',
     'Fireworks AI: deep',
     'Local · Quorlix: qwen4',
+    'Your own server: mistral',
   ])
 })
 
@@ -35,6 +37,7 @@ test.each([
   ['gemini4', ['Vantrel Cloud: neon']],
   ['DeepSeek', ['Fireworks AI: deep']],
   ['offline', ['Local · Quorlix: qwen4']],
+  ['local', ['Local · Quorlix: qwen4', 'Your own server: mistral']],
   ['nothing', []],
 ])('a search for %s finds %j, favourite or not', (query, found) => {
   expect(listed({ query, favorites: ['google/neon'] })).toEqual(found)
@@ -45,6 +48,11 @@ test.each([
   [undefined, 'anthropic/claude-x', 'Anthropic / claude-x'],
   [undefined, 'google/gemini-4-neon', 'gemini-4-neon'],
   [model('quorlix/q', { name: 'Zuzurav 2 Mini (Local · $0)' }), 'quorlix/q', 'Local / Zuzurav 2 Mini'],
+  [
+    model('quorlix/own', { local: false, providerId: 'own-server', providerName: 'Your own server' }),
+    'quorlix/own',
+    'quorlix/own',
+  ],
   [model('agent-tavik/agent-tavik'), 'agent-tavik/agent-tavik', 'Agent Tavik'],
 ])('the button for %j and %s says %s', (row, id, label) => {
   expect(Object.values(modelTriggerLabel(row, id)).join(' / ')).toBe(label)

@@ -10,7 +10,6 @@ import { qwen4ContextTokens } from '../../qwen4/context.ts'
 import type { Qwen4LocalSupervisor } from '../../qwen4/supervisor.ts'
 import { servedQwen4VariantId } from '../active-variants.ts'
 import { companionView } from './companion-view.ts'
-import { servedModelName } from './variant-view.ts'
 
 export interface Qwen4Facts {
   readonly prefs: Readonly<DesktopPrefs>
@@ -27,7 +26,8 @@ export function qwen4View({ prefs, qwen4, store, report, variant, isElsewhere }:
   const paths = qwen4.resolvePaths()
   const server = qwen4.getServerSnapshot()
   const verdict = report && checkModelHardwareSupport(report, variant)
-  // A server that answers may be one of the person's own, and has shown that the computer will do.
+  // One that answers, or a person's own that is away for now, needs nothing of this computer, and no file here.
+  const hasServer = server.baseUrl !== null
   const answers = server.state === 'ready'
   // What the catalogue's models need says nothing of a file that isn't in it.
   const isOwnModel = paths.modelPath !== null && servedQwen4VariantId(paths) === 'qwen4-35b-a3b-custom'
@@ -35,16 +35,16 @@ export function qwen4View({ prefs, qwen4, store, report, variant, isElsewhere }:
   const binaryAvailable = paths.binaryPath !== null && paths.kernelsPath !== null
   const hasWeights = paths.modelPath !== null || store.isInstalled(variant.id)
   return {
-    supported: answers || (paths.supported && fits),
+    supported: hasServer || (paths.supported && fits),
     binaryAvailable,
-    modelName: servedModelName(paths, store),
+    modelName: qwen4.modelName,
     activeVariantId: variant.id,
     selectedVariantId: prefs.localModelQwen4VariantId,
     contextTokens: prefs.localModelQwen4ContextTokens,
     recommendedCtx: qwen4ContextTokens(noChoice, verdict, null),
     maxContextTokens: report ? maxQwen4ContextTokens(memoryOf(report), verdict?.supported) : 32_768,
     effectiveContextTokens: qwen4.getEffectiveContextTokens(),
-    installed: answers || (paths.supported && binaryAvailable && hasWeights),
+    installed: answers || (!hasServer && paths.supported && binaryAvailable && hasWeights),
     mtp: companionView('qwen4-mtp-q4km', store, {
       enabled: prefs.localModelQwen4MtpEnabled,
       active: server.mtpActive,

@@ -7,6 +7,7 @@ import type { HardwareSupportVerdict } from '../../../models/hardware/hardware-f
 import type { QuorlixModelStore, StoredStatus } from '../../../models/store/model-store.ts'
 import { estimateModelMemoryFootprint } from '../../fit/model-memory.ts'
 import type { QualificationReceipt } from '../../qualification/receipt.ts'
+import { shownName } from '../../qwen4/chat-model.ts'
 import type { Qwen4LocalPaths } from '../../qwen4/paths.ts'
 import { servedQwen4VariantId } from '../active-variants.ts'
 
@@ -89,7 +90,7 @@ function nameOf(variant: ModelVariant, { servedFile, status }: Pick<VariantFacts
   const { fileName, isCustom, name } = variant
   const served = servedFile && path.basename(servedFile)
   const own = status.sourceName ?? (served === fileName ? null : served)
-  if (isCustom && own) return own.replace(/\.gguf$/i, '')
+  if (isCustom && own) return shownName(own)!
   return takesAnyModel(variant) ? 'Your own model file' : name
 }
 
