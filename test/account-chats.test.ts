@@ -197,9 +197,9 @@ test('a chat of nobody can be forked, and stays what it was', async () => {
   const fork = `document.querySelector('[data-testid^="message-fork-"]')`
   await expect.poll(() => program.run(`${fork} !== null`)).toBe(true)
   await program.run(`${fork}.click()`)
-  await program.waitFor('app-sidebar', 'Alone (fork)')
+  await program.waitFor('app-sidebar', 'Fork: Alone')
   await program.waitFor('app-thread', 'Yes.')
-  expect((await program.text('app-sidebar')).match(/Alone.*/g)).toEqual(['Alone (fork)', 'Alone'])
+  expect((await program.text('app-sidebar')).match(/(?:Fork: )?Alone.*/g)).toEqual(['Fork: Alone', 'Alone'])
 })
 
 test('a new computer lists all chats of the account, and finds what was said in them', async () => {

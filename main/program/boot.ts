@@ -29,6 +29,7 @@ export function bootstrapDesktop(): BootedDesktop {
   const stopKeepingAwake = keepAwakeWhile(() => features.isBusy(), power)
   const isQuitting = holdQuit(app, async () => {
     stopKeepingAwake()
+    authCoordinator.finishLogout()
     await disposeDesktopRuntime(runtime)
   })
   setWorkspaceSource(() => ({ cwd: runtime.activeCwd, recentCwds: [...runtime.recentCwds] }))

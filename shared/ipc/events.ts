@@ -33,6 +33,8 @@ export type SilentMethod =
   | ('getAuth' | 'networkOnline')
   | ('getCwd' | 'pickCwd' | 'setCwd')
   | ('setConversation' | 'prewarmInference' | 'interrupt')
+  /** `authLogout` follows once the page has stored what its agents said. Whoever quits before is logged out, too. */
+  | 'announceLogout'
 
 /** Of other programs that show the page. */
 type MethodElsewhere = 'setEnvironment' | 'setColorTheme' | 'previewColorTheme' | 'setGated'
@@ -143,7 +145,14 @@ export type AgentWorkerEvent =
   | ({ kind: 'error'; message: string; turnId?: string } & OfConversation)
   /** The agent began by itself. */
   | ({ kind: 'turn_started'; sessionId: string; autonomous: boolean } & OfConversation)
-  | ({ kind: 'turn_status'; phase: string; detail?: string; sessionId?: string } & OfConversation)
+  | ({
+      kind: 'turn_status'
+      phase: string
+      detail?: string
+      sessionId?: string
+      /** The name of the model that really answers, where that may be another one than the chosen. */
+      servedName?: string
+    } & OfConversation)
   /** The agent has read a prompt that was said into its turn. What it says and does from now on answers that. */
   | ({ kind: 'steered'; turnId?: string } & OfConversation)
   /** The model begins an answer. `again`: its last attempt failed, and what it thought and said then no longer counts. */

@@ -23,6 +23,7 @@ async function start(ask: () => Promise<Answer>) {
       follow = listener
     },
     verifyOrRefreshSessionWithStatus: ask,
+    logout: async () => change(null),
   }
   const coordinator = new AuthCoordinator(account as unknown as CloudAccount, () => runtime)
   const change = (session: CloudSession | null) => {
@@ -132,4 +133,26 @@ test('nobody is logged out who has no account', async () => {
   await runtime.authCoordinator.performLogout()
   expect(left.aborted).toBe(false)
   await page.hears({ kind: 'auth', state: 'local_only' })
+})
+
+test('who quits while a page still logs them out is logged out, and nobody who has come since', async () => {
+  const { change, coordinator, runtime } = await start(async () => away)
+  change(sessionOf('ada'))
+  coordinator.finishLogout()
+  expect(runtime.prefs.localOnlyMode).toBe(false)
+  coordinator.announceLogout()
+  await coordinator.performLogout()
+  change(sessionOf('ada'))
+  coordinator.finishLogout()
+  expect(runtime.prefs.localOnlyMode).toBe(false)
+  coordinator.announceLogout()
+  coordinator.finishLogout()
+  expect(runtime.prefs.localOnlyMode).toBe(true)
+
+  change(sessionOf('ada'))
+  coordinator.announceLogout()
+  vi.spyOn(runtime, 'applyPrefs').mockImplementation(() => {
+    throw new Error('The disk is full.')
+  })
+  coordinator.finishLogout() // the program still has to end what it has started
 })

@@ -30,6 +30,8 @@ export class AuthCoordinator {
   readonly #account: CloudAccount
   #isChecking = false
   #isLoggingOut = false
+  /** The person has logged out, and a page still stores what their agents said. */
+  #isLogoutDue = false
   /** The account of the person at the computer, also in "Local". */
   #accountId: string | undefined
   /** The cloud has answered for the account. Until then it counts as signed in as it was. */
@@ -140,20 +142,37 @@ export class AuthCoordinator {
     else this.pushAuthStateToWeb(null)
   }
 
+  /** From now on the person is logged out when the program quits, if not before. */
+  announceLogout(): void {
+    this.#isLogoutDue = this.#account.currentSession !== null
+  }
+
+  /** For a program that quits: nothing begins any more, and nobody waits for the cloud. */
+  finishLogout(): void {
+    if (this.#isLogoutDue) this.#logOut().catch(report('finish-logout'))
+  }
+
   async performLogout(): Promise<void> {
     // Whoever works without an account goes on.
     if (!this.#account.currentSession) return this.syncWindowAuthState()
+    const toldCloud = this.#logOut()
+    this.#warmUp()
+    await toldCloud
+    this.#getRuntime().logger.info('auth', 'Logged out')
+  }
+
+  /** Here the session is gone at once, and what worked for it has ended. Done when the cloud was told, or didn't answer. */
+  async #logOut(): Promise<void> {
     const runtime = this.#getRuntime()
     this.#isLoggingOut = true
     try {
       runtime.applyPrefs({ egressPolicy: runtime.prefs.offlineForced ? 'strict_local' : 'local_with_byo' })
-      const toldCloud = this.#account.logout() // here the session is gone at once, and what worked for it has ended
+      const toldCloud = this.#account.logout()
       // Pages forget the account at this, which they don't when the network is gone.
       this.pushAuthStateToWeb(null)
-      this.#goLocal({ forGood: true })
+      this.#leaveCloud({ forGood: true })
       this.#forgetLeftModel()
-      await toldCloud
-      runtime.logger.info('auth', 'Logged out')
+      return toldCloud
     } finally {
       this.#isLoggingOut = false
     }
@@ -265,6 +284,7 @@ export class AuthCoordinator {
     this.#accountId = session?.accountId
     if (left !== undefined && left !== session?.accountId) {
       this.#isConfirmed = false
+      this.#isLogoutDue = false
       this.#forgetLeftModel()
       if (!runtime.authVerified) this.#makePagesForget(left)
       personLeaves()
@@ -286,6 +306,11 @@ export class AuthCoordinator {
   // Working without the cloud
 
   #goLocal({ forGood = false, hydrateJobs = false } = {}) {
+    this.#leaveCloud({ forGood })
+    this.#warmUp({ hydrateJobs })
+  }
+
+  #leaveCloud({ forGood }: { forGood: boolean }) {
     const runtime = this.#getRuntime()
     runtime.localOnlyMode = true
     runtime.authVerified = false
@@ -300,11 +325,10 @@ export class AuthCoordinator {
       ...(needsCloud && { selectedModel: AGENT_TAVIK_MODEL_OPTION_ID, leftCloudModel: selectedModel }),
     }
     if (Object.keys(patch).length > 0) runtime.applyPrefs(patch)
-    this.#warmUp({ hydrateJobs })
   }
 
   /** Starts what the first prompt will need. */
-  #warmUp({ hydrateJobs }: { hydrateJobs: boolean }) {
+  #warmUp({ hydrateJobs = false } = {}) {
     const { localModels, prefs } = this.#getRuntime()
     this.#startEngine({ hydrateJobs })
     if (isSmokeExit() || !isStrictLocalModelSelection(prefs.selectedModel)) return

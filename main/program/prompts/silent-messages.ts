@@ -25,6 +25,7 @@ export const silentMessages: Readonly<Record<SilentMethod, Handler>> = {
       engine.hydrateJobsForConversation().catch(report('hydrate-jobs'))
     } else authCoordinator.verifyAuthStateAsync().catch(report('verify'))
   },
+  announceLogout: ({ authCoordinator }) => authCoordinator.announceLogout(),
   networkOnline({ authCoordinator }) {
     authCoordinator.verifyAuthStateOnRecovery('online').catch(report('network-online-verify-auth'))
   },

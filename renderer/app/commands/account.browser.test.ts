@@ -22,9 +22,9 @@ test.each(['beforeunload', 'pagehide'])(
     const { work } = SignOut({ turns: [turn] })
     const isDone = Effect.runPromise(Effect.provide(work as Effect.Effect<void>, Layer.provide(accountCommands, cloud)))
     await vi.waitFor(() => expect(saveAssistantTurn).toHaveBeenCalled())
-    expect(posted).not.toHaveBeenCalled()
+    expect(posted.mock.calls).toEqual([[{ method: 'announceLogout' }]])
     dispatchEvent(new Event(type))
-    expect(posted).toHaveBeenCalledExactlyOnceWith({ method: 'authLogout' })
+    expect(posted.mock.calls.slice(1)).toEqual([[{ method: 'authLogout' }]])
     stored.resolve(true)
     await isDone
     expect(forget).toHaveBeenCalled()

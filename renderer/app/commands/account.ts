@@ -48,7 +48,8 @@ export const accountCommands = Layer.mergeAll(
       const cloud = yield* CloudSync
       const logOut = () => postDesktopMessage({ method: 'authLogout' })
       if (turns.length > 0) {
-        // Whoever closes the window at once has logged out all the same.
+        // Whoever quits the program, closes the window or loads the page again at once has logged out all the same.
+        postDesktopMessage({ method: 'announceLogout' })
         for (const type of leavingEvents) addEventListener(type, logOut)
         const stored = Effect.promise(() => Promise.allSettled(turns.map((turn) => cloud.saveAssistantTurn(turn))))
         yield* Effect.timeoutOption(stored, TURNS_WITHIN_MS)
