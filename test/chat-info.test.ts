@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type Driver, driver, type LaunchedApp } from '#platform/shell/testing.ts'
@@ -13,12 +13,19 @@ let app: LaunchedApp
 let page: Driver
 beforeAll(async () => {
   model = await startChatModelPeer({
-    answers: [[{ call: 'write', input: { path: 'plan.md', content: '# Roof\n\nTiles first' } }], ['Written.']],
+    answers: [
+      [{ call: 'write', input: { path: 'plan.md', content: '# Roof\n\nTiles first' } }],
+      ['Written.'],
+      ['See [plan](notes/my%20plan.md:3) and [letter](letter.docx).'],
+    ],
   })
   app = await launchProgram({ env: { VX_QUORLIX_QWEN4_URL: model.url.replace(/\/v1$/, '') } })
   // The program works in its home until somebody chooses another folder.
   execFileSync('git', ['init', '--quiet', '--initial-branch=trunk', app.home])
-  writeFileSync(path.join(app.home, '.gitignore'), '.*\n')
+  writeFileSync(path.join(app.home, '.gitignore'), '.*\nletter.docx\nnotes\n')
+  writeFileSync(path.join(app.home, 'letter.docx'), new Uint8Array(9))
+  mkdirSync(path.join(app.home, 'notes'))
+  writeFileSync(path.join(app.home, 'notes/my plan.md'), '# Wall')
   const window = await app.firstWindow()
   // However long the first page takes.
   await window.page.run('document.title')
@@ -55,4 +62,20 @@ test('the last turn can be taken back, with its files, and its prompt can be sai
   await page.waitFor(byId('app-input'), 'Plan the roof')
   await page.waitFor(byId('app-thread'), 'Turn undone')
   expect(existsSync(path.join(app.home, 'plan.md'))).toBe(false)
+})
+
+test('an answer leads to its files, also from focus mode and by keyboard', async () => {
+  await page.type(', please')
+  await page.waitFor(`${byId('app-submit')}:enabled`)
+  await page.press('Enter')
+  await page.waitFor(byId('app-reply'), 'letter')
+  await page.press('Control+.')
+  await page.waitFor(byId('app-exit-focus-btn'))
+  await page.click(byId('app-reply'))
+  await page.press('Tab')
+  await page.press('Enter')
+  await page.waitFor(byId('chat-info-file-content'), '# Wall')
+  await page.click('[data-file="letter.docx"]')
+  await page.waitFor(byId('chat-info-preview-reveal'))
+  await page.waitFor(byId('right-sidebar-output-letter.docx'))
 })

@@ -53,14 +53,19 @@ export function parseMarkdown(text: string): MarkdownDocument | null {
 }
 
 /** Whether an address is relative or has one of the schemes that a document may link to. */
-export function isSafeMarkdownUrl(url: string): boolean {
+export const isSafeMarkdownUrl = (url: string): boolean =>
+  ['', 'http', 'https', 'mailto', 'tel'].includes(schemeOf(url))
+
+/** Empty for a path. In `a.ts:12`, digits behind a name with a dot are a line, and in `C:/a.ts` a letter is a drive. */
+export function schemeOf(url: string): string {
   const colon = url.indexOf(':')
   // Browsers skip blanks and control characters in a scheme, so `java\nscript:` would run.
   const scheme = url
     .slice(0, Math.max(colon, 0))
     .replace(/[\0- ]/g, '')
     .toLowerCase()
-  return !/^[a-z][a-z\d+.-]*$/.test(scheme) || ['http', 'https', 'mailto', 'tel'].includes(scheme)
+  const isPath = scheme.includes('.') && /^\d+(?:[-:]\d+)*$/.test(url.slice(colon + 1))
+  return /^[a-z][a-z\d+.-]+$/.test(scheme) && !isPath ? scheme : ''
 }
 
 const frontMatter = /^---[ \t]*\n(?:.*\n)*?(?:---|\.\.\.)[ \t]*(?:\n|$)/

@@ -7,17 +7,20 @@ import { hasDesktopBridge } from './host-kind.ts'
 import { getIdeBridge } from './ide-bridge.ts'
 import { decodeSyncToken, type SyncToken } from './sync-token.ts'
 
-/** The host hasn't done what was asked. The message is for people. */
-export class DesktopBridgeError extends Data.TaggedError('DesktopBridgeError')<{ method: string; message: string }> {}
+/** The host hasn't done what was asked. The message is for people; `answer` is what the host has said besides. */
+export class DesktopBridgeError extends Data.TaggedError('DesktopBridgeError')<{
+  method: string
+  message: string
+  answer?: JsonRecord
+}> {}
 
 /** Asks about the workspace, which a page of the web has in the cloud. An answer that isn't `ok` is a failure. */
 export const invokeDesktopIde = (method: CallName, params?: JsonRecord) => askWorkspace(method, params)
 
 const askWorkspace = Effect.fnUntraced(function* (method: string, params: JsonRecord = {}) {
-  const failed = (message: string) => new DesktopBridgeError({ method, message })
-  if (!getIdeBridge()) return yield* failed('No workspace on this device.')
+  if (!getIdeBridge()) return yield* new DesktopBridgeError({ method, message: 'No workspace on this device.' })
   const answer = yield* callByName(method, params)
-  return answer.ok ? answer : yield* failed(answer.error || 'Failed.')
+  return answer.ok ? answer : yield* new DesktopBridgeError({ method, message: answer.error || 'Failed.', answer })
 })
 
 const ANSWER_WITHIN_MS = 30_000

@@ -33,7 +33,7 @@ test('who opens something and closes it again is back at the end, unless they ha
   const { element } = show(Stage, {
     draw: () => (
       <Port of={FollowEnd}>
-        <div class="list" style="height: 100px; overflow: auto">
+        <div class="list" style="box-sizing: border-box; height: 100px; overflow: auto; border: 0 solid">
           <div>
             <div class="words" style="height: 500px" />
             <button type="button" style="display: block; height: 20px" />
@@ -47,7 +47,9 @@ test('who opens something and closes it again is back at the end, unless they ha
     (selector) => element.querySelector<HTMLElement>(selector)!,
   )
   button!.addEventListener('click', () => {
-    step!.style.height = step!.style.height ? '' : '300px'
+    const opens = !step!.style.height
+    step!.style.height = opens ? '300px' : ''
+    list!.style.borderRightWidth = opens ? '10px' : '' // so much a scroll bar would take, which tests don't have
   })
   const settled = () => new Promise((resolve) => setTimeout(resolve, 150))
   const readStep = async (top?: number) => {
@@ -65,6 +67,28 @@ test('who opens something and closes it again is back at the end, unless they ha
   await expect.poll(() => list!.scrollTop).toBe(420)
   expect(await readStep()).toEqual([420, 520])
   expect(await readStep(50)).toEqual([50, 50])
+})
+
+test('a click that opens something beside the transcript leaves its end in sight', async () => {
+  const { element } = show(Stage, {
+    draw: () => (
+      <Port of={FollowThreadEnd}>
+        <div class="list" style="width: 300px; height: 100px; overflow: auto">
+          <div>{'Some words. '.repeat(200)}</div>
+        </div>
+      </Port>
+    ),
+  })
+  const list = element.querySelector<HTMLElement>('.list')!
+  const toEnd = () => list.scrollHeight - list.scrollTop - list.clientHeight
+  await expect.poll(toEnd).toBeLessThan(1)
+  const before = list.scrollHeight
+  list.addEventListener('click', () => {
+    list.style.width = '150px'
+  })
+  list.click()
+  await expect.poll(() => list.scrollHeight).toBeGreaterThan(before)
+  await expect.poll(toEnd).toBeLessThan(1)
 })
 
 const browser = cdp() as unknown as { send(method: string, params: object): Promise<unknown> }

@@ -45,6 +45,7 @@ function stayAtEnd(element: HTMLElement) {
   stay('at the end')
   let lastTop = 0
   let lastHeight = 0
+  let lastWidth = 0
   let clickedAt = Number.NEGATIVE_INFINITY
   const isNearEnd = () => element.scrollHeight - element.scrollTop - element.clientHeight < NEAR_END_PX
   const follow = () => {
@@ -52,10 +53,12 @@ function stayAtEnd(element: HTMLElement) {
     if (stays === 'at the end' && !element.matches(':active')) element.scrollTop = element.scrollHeight
   }
   const followGrowth = () => {
-    const { scrollHeight } = element
-    const isClicked = performance.now() - clickedAt < CLICKED_WITHIN_MS
+    const { offsetWidth, scrollHeight } = element
+    // With another width, something was opened beside it, not in it.
+    const isClicked = offsetWidth === lastWidth && performance.now() - clickedAt < CLICKED_WITHIN_MS
     const isClosed = isClicked && scrollHeight < lastHeight
     lastHeight = scrollHeight
+    lastWidth = offsetWidth
     if (isClosed && stays === 'while it is open') stay('at the end')
     if (!isClicked || isClosed) follow()
     else if (stays === 'at the end' && !isNearEnd()) stay('while it is open')

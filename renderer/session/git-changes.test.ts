@@ -18,7 +18,7 @@ test('patches are read only for those who want them, a few at a time', async () 
       return params?.path === 'f0' ? { ok: false } : { ok: true, patch: `of ${params?.path}` }
     },
   }
-  expect((await Effect.runPromise(fetchIdeGitStatus)).files).toHaveLength(20)
+  expect((await Effect.runPromise(fetchIdeGitStatus())).files).toHaveLength(20)
   expect(most).toBe(0)
   const changes = await Effect.runPromise(fetchIdeGitChanges)
   expect(changes).toMatchObject({ branch: 'main', isGitRepo: true, clean: false, cwd: '' })

@@ -9,14 +9,14 @@ import type { DiffFile, WorkspaceDiff } from './workspace.ts'
 const DIFFS_AT_ONCE = 6
 
 /** Which files of the working folder have changed since its last commit. */
-export const fetchIdeGitStatus = Effect.gen(function* () {
-  const { files, ...status } = readStatus((yield* invokeDesktopIde('ideGitStatus')).git)
+export const fetchIdeGitStatus = Effect.fnUntraced(function* (how: { fresh?: boolean } = {}) {
+  const { files, ...status } = readStatus((yield* invokeDesktopIde('ideGitStatus', how)).git)
   return { ...status, files: files.filter(isFile) }
 })
 
 /** The same with the patch of each file. */
 export const fetchIdeGitChanges: Effect.Effect<WorkspaceDiff, DesktopBridgeError> = Effect.gen(function* () {
-  const { cwd, branch, isGitRepo, files: changed } = yield* fetchIdeGitStatus
+  const { cwd, branch, isGitRepo, files: changed } = yield* fetchIdeGitStatus()
   const files = yield* Effect.forEach(changed, withPatch, { concurrency: DIFFS_AT_ONCE })
   const rawDiff = files.map(({ patch }) => patch).join('\n')
   return { cwd, branch, isGitRepo, clean: files.length === 0, files, rawDiff, diffSource: 'uncommitted' }

@@ -10,7 +10,9 @@ export const readIdeWorkspaceFile = Effect.fnUntraced(function* (
 ): Effect.fn.Return<WorkspaceFileContent, DesktopBridgeError> {
   const method = 'ideReadFile'
   const file = yield* invokeDesktopIde(method, { relPath: path })
-  if (file.binary === true) return yield* new DesktopBridgeError({ method, message: 'This file is not text.' })
+  if (file.binary === true) {
+    return yield* new DesktopBridgeError({ method, message: 'This file is not text.', answer: file })
+  }
   const content = textOf(file.content) ?? ''
   return {
     path: textOf(file.relPath) || path,

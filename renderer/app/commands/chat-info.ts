@@ -1,7 +1,9 @@
 import { Effect, Layer } from 'effect'
+import { textOf } from '#shared/json/fields.ts'
+import { askHost } from '../../host-bridge/ask-host.ts'
 import { fetchIdeGitPatch } from '../../session/git-changes.ts'
 import { readIdeWorkspaceFile } from '../../session/workspace-file.ts'
-import { LoadAppChatInfoFile } from '../model/commands/chat-info.ts'
+import { LoadAppChatInfoFile, RevealAppFile } from '../model/commands/chat-info.ts'
 import { AppMsg } from '../model/messages.ts'
 
 /** Files that the panel beside the conversation shows. */
@@ -13,9 +15,17 @@ export const chatInfoCommands = Layer.mergeAll(
       if (mode === 'diff' && patch) return AppMsg.ChatInfoFilePreviewLoaded(told)
       return yield* Effect.match(readIdeWorkspaceFile(path), {
         onSuccess: ({ content, truncated }) => AppMsg.ChatInfoFilePreviewLoaded({ ...told, content, truncated }),
-        onFailure: ({ message }) =>
-          AppMsg.ChatInfoFilePreviewLoaded({ ...told, ok: false, error: message || "Couldn't load file preview." }),
+        onFailure({ answer, message }) {
+          const error = message || "Couldn't load file preview."
+          const isThere = Boolean(textOf(answer?.absPath))
+          return AppMsg.ChatInfoFilePreviewLoaded({ ...told, ok: false, error, ...(isThere && { canReveal: true }) })
+        },
       })
     }),
+  ),
+  RevealAppFile.layer(({ path }) =>
+    Effect.map(askHost('ideRevealPath', { relPath: path }), ({ ok, error }) =>
+      AppMsg.ChatInfoRevealSettled({ error: ok ? null : (textOf(error) ?? null) }),
+    ),
   ),
 )

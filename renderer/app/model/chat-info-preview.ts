@@ -33,15 +33,25 @@ export interface LoadedFile {
   readonly truncated: boolean
   readonly error: string | null
   readonly patch?: string
+  readonly canReveal?: true
 }
 
 /** An answer that was meant for another file changes nothing. */
 export function fillPreview(
   open: ChatInfoPreviewState | null,
-  { path, ok, content, truncated, error, patch: told }: LoadedFile,
+  { path, ok, content, truncated, error, patch: told, canReveal }: LoadedFile,
 ): ChatInfoPreviewState | null {
   if (open?.path !== path) return open
   const patch = told ?? open.patch
   const mode = patch ? open.mode : 'file'
-  return { ...open, mode, loading: false, patch, content: ok ? content : null, truncated, error: ok ? null : error }
+  const read = { content: ok ? content : null, truncated, error: ok ? null : error, canReveal }
+  return { ...open, mode, loading: false, patch, ...read }
 }
+
+/** Agents also name files by their whole path; the host wants it seen from the working folder. */
+export function pathWithin(folder: string, path: string): string {
+  const isWithin = folder !== '' && slashed(path).startsWith(`${slashed(folder)}/`)
+  return isWithin ? path.slice(folder.length + 1) : path
+}
+
+const slashed = (path: string) => path.replaceAll('\\', '/')

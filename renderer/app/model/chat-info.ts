@@ -15,6 +15,8 @@ export interface ChatInfoPreviewState {
   mode: 'diff' | 'file'
   loading: boolean
   error: string | null
+  /** It is there all the same, so the file manager can show it. */
+  canReveal?: true
   additions?: number
   deletions?: number
   patch: string | null

@@ -28,6 +28,8 @@ export interface AppMessage {
   /** What the turn does while nothing of it can be shown yet. */
   statusPhase?: string
   statusDetail?: string
+  /** The model that answers the running turn, where that isn't the one that `model` names. */
+  servedName?: string
   /**
    * Where the running answer begins: the number of items before it, and the text. `heard` is what other devices were told
    * of an attempt at it that failed.

@@ -1,27 +1,35 @@
 import { Effect } from 'effect'
 import { subscription } from '#platform/page/index.ts'
+import type { ActivityItem } from '#shared/contracts/chat-session.ts'
 import { fetchIdeGitStatus } from '../../session/git-changes.ts'
 import { isSignedInOrLocal } from '../model/account.ts'
 import type { AppModel } from '../model/app-model.ts'
 import { AppMsg } from '../model/messages.ts'
 import type { Undone } from '../model/transcript.ts'
+import { growingReply } from '../update/events/turn.ts'
 
 /**
- * Reads what has changed in the working folder while the list of it is seen: again when the conversation goes on, when a turn
- * was undone, and when somebody comes back to the window, perhaps from a terminal.
+ * Reads what has changed in the working folder while the list of it is seen: again when the conversation goes on, after each
+ * step of the agent, when a turn was undone, and when somebody comes back to the window, perhaps from a terminal.
  */
 export function changedFiles(model: AppModel) {
   const { activeView, authState, chatInfoOpen, cwd, focusMode, messages, streaming, undone } = model
   const gen = model.conversationLoadGen
   const isSeen = isSignedInOrLocal(authState) && activeView === 'chat' && chatInfoOpen && !focusMode
-  return isSeen && cwd.trim() !== '' && readChangedFiles({ cwd, gen, messageCount: messages.length, streaming, undone })
+  const stepsDone = messages[growingReply(model)]?.activity.filter(mayChangeFiles).length
+  const seen = { cwd, gen, messageCount: messages.length, stepsDone, streaming, undone }
+  return isSeen && cwd.trim() !== '' && readChangedFiles(seen)
 }
+
+const mayChangeFiles = ({ kind, running }: ActivityItem) => !running && (kind === 'command' || kind === 'subagent')
 
 const readChangedFiles = subscription<
   AppMsg<'ChatInfoDiffLoaded'>,
-  { cwd: string; gen: number; messageCount: number; streaming: boolean; undone: Undone | null }
->('vantrel/AppChatInfoDiff', (emit) => {
-  const read = Effect.match(fetchIdeGitStatus, {
+  { cwd: string; gen: number; messageCount: number; stepsDone?: number; streaming: boolean; undone: Undone | null }
+>('vantrel/AppChatInfoDiff', (emit, { stepsDone }) => {
+  // A read that is under way may have begun before the last step ended. At rest its answer will do: the host itself looks anew
+  // when a turn has ended or was undone, and when somebody comes back.
+  const read = Effect.match(fetchIdeGitStatus({ fresh: stepsDone !== undefined }), {
     onSuccess({ isGitRepo, branch, refusal, files }) {
       const changed = files.map(({ path, additions, deletions }) => ({ path, additions, deletions, patch: null }))
       emit(AppMsg.ChatInfoDiffLoaded({ branch: (isGitRepo && branch.trim()) || refusal || null, files: changed }))

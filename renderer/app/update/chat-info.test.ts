@@ -33,6 +33,19 @@ test('a changed file opens with its changes, and is read once when somebody want
   expect(tell(read, AppMsg.StartedNewConversation()).model.chatInfoPreview).toBeNull()
 })
 
+test('a link to a file opens it in the panel, wherever that was hidden, and never closes it', () => {
+  const follow = (path: string) => AppMsg.ChatInfoSelectedFile({ path, name: 'a.ts', source: 'message', isLink: true })
+  const hidden: AppModel = { ...model, chatInfoOpen: false, focusMode: true, rightPaneMode: 'approvals' }
+  const opened = tell(hidden, follow('/p/src/a.ts'))
+  expect(opened.model).toMatchObject({ chatInfoOpen: true, focusMode: false, rightPaneMode: 'closed' })
+  expect(opened.asked).toEqual([['LoadAppChatInfoFile', { path: 'src/a.ts', mode: 'file', hasChanges: true }]])
+  const again = tell(tell(opened.model, loaded('src/a.ts', 'text')).model, follow('src/a.ts'))
+  expect(again.asked).toEqual(opened.asked)
+  expect(again.model.chatInfoPreview).toMatchObject({ path: 'src/a.ts', loading: true })
+  const narrow = { desktop: true, narrow: () => true }
+  expect(tell({ ...hidden, focusMode: false, sidebarOpen: true }, follow('a'), narrow).model.sidebarOpen).toBe(false)
+})
+
 test.each([
   ['approvals', AppMsg.ToggledApprovalsDrawer()],
   ['surgery_studio', AppMsg.ToggledViz({ pane: 'surgery_studio' })],

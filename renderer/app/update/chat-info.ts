@@ -3,11 +3,14 @@ import { isSignedInOrLocal } from '../model/account.ts'
 import type { AppModel } from '../model/app-model.ts'
 import type { AppHandlers, AppStep } from '../model/app-shape.ts'
 import type { ChatInfoPreviewState } from '../model/chat-info.ts'
-import { choosePreview, fillPreview, switchPreview } from '../model/chat-info-preview.ts'
-import { LoadAppChatInfoFile } from '../model/commands/chat-info.ts'
+import { choosePreview, fillPreview, pathWithin, switchPreview } from '../model/chat-info-preview.ts'
+import { LoadAppChatInfoFile, RevealAppFile } from '../model/commands/chat-info.ts'
 import type { ChatInfoMessages } from '../model/messages/chat-info.ts'
+import type { PageFacts } from '../model/page-facts.ts'
 import { isChatShown, showChat } from '../model/show-conversation.ts'
 import { shownViz } from '../model/shown-viz.ts'
+import { showToast } from './show-toast.ts'
+import { leaveFocusMode } from './sidebar.ts'
 
 /** The panel beside the conversation, and the approvals drawer. */
 export const chatInfoHandlers: AppHandlers<ChatInfoMessages> = {
@@ -35,20 +38,30 @@ export const chatInfoHandlers: AppHandlers<ChatInfoMessages> = {
   },
   McpConnectorsReceived: (model, { connectors }) => set(model, { mcpConnectors: connectors }),
 
-  ChatInfoSelectedFile: (model, file) => {
-    const changed = model.chatInfoDiffFiles.find(({ path }) => path === file.path)
-    return showPreview(model, choosePreview(model.chatInfoPreview, file, changed), changed !== undefined)
+  ChatInfoSelectedFile: (model, { isLink, ...file }, { page }) => {
+    const path = pathWithin(model.cwd, file.path)
+    const changed = model.chatInfoDiffFiles.find((known) => known.path === path)
+    const shown = isLink ? showPanel(model, page) : model
+    // A row of the panel that is pressed once more closes its file. A second link may lead to another place in it.
+    const open = isLink ? null : model.chatInfoPreview
+    return showPreview(shown, choosePreview(open, { ...file, path }, changed), changed !== undefined)
   },
   ChatInfoSwitchedPreviewMode: (model, { mode }) =>
     model.chatInfoPreview ? showPreview(model, switchPreview(model.chatInfoPreview, mode)) : model,
   ChatInfoClosedPreview: (model) => set(model, { chatInfoPreview: null }),
   ChatInfoFilePreviewLoaded: (model, file) => set(model, { chatInfoPreview: fillPreview(model.chatInfoPreview, file) }),
+  ChatInfoRevealedFile: (model, { path }) => [model, RevealAppFile({ path })],
+  ChatInfoRevealSettled: (model, { error }) => (error ? showToast(model, error) : model),
 
   ToggledApprovalsDrawer: (model, _, { page }) => {
     const isSeen = model.rightPaneMode === 'approvals' && isChatShown(model)
     return set(showChat(model, page), { rightPaneMode: isSeen ? 'closed' : 'approvals', rightPaneExpanded: false })
   },
 }
+
+/** Wherever the person is, and whatever hides it. */
+const showPanel = (model: AppModel, page: PageFacts): AppModel =>
+  set(showChat(leaveFocusMode(model), page), { chatInfoOpen: true, rightPaneMode: 'closed' })
 
 function showPreview(model: AppModel, chatInfoPreview: ChatInfoPreviewState | null, hasChanges = false): AppStep {
   const { loading, mode = 'file', path = '' } = chatInfoPreview ?? {}

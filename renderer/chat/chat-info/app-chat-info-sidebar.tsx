@@ -222,6 +222,7 @@ function previewOf({
     ...preview,
     image: outputs.find(({ path }) => path === preview.path)?.image,
     onClose: () => send(AppMsg.ChatInfoClosedPreview()),
+    onReveal: () => send(AppMsg.ChatInfoRevealedFile({ path: preview.path })),
     onSwitchMode: preview.patch ? (mode) => send(AppMsg.ChatInfoSwitchedPreviewMode({ mode })) : undefined,
   }
 }

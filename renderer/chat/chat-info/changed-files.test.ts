@@ -56,6 +56,15 @@ test('files that share a name count too', () => {
   expect(sumOfChanges(changed)).toEqual({ additions: 5, deletions: 0, changedFileCount: 3 })
 })
 
+test('what a finished answer links to is listed if it is made for people', () => {
+  const text =
+    '| Letter |\n|---|\n| [Bob](</work/My letter.docx>) |\n\n![x](x.png#1) [y](y.ts:3) [z](https://a.b/z.pdf) see w.pdf'
+  const pathsIn = (more: object) =>
+    collectMessageOutputs([message('1', 'assistant', text, more)]).map(({ path }) => path)
+  expect(pathsIn({ activity: [did('Write plan.md')] })).toEqual(['plan.md', '/work/My letter.docx', 'x.png'])
+  expect(pathsIn({ streaming: true })).toEqual([])
+})
+
 test('a patch names all the files that it leaves', () => {
   const diff = (path: string) => `diff --git a/${path} b/${path}\n--- /dev/null\n+++ b/${path}\n@@ -0,0 +1 @@\n+New\n`
   const patch = did('Apply patch', { output: diff('pier.md') + diff('tide.md') })

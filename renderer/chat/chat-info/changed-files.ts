@@ -1,4 +1,5 @@
 import type { ChatInfoDiffFile } from '../../app/model/chat-info.ts'
+import { pathWithin } from '../../app/model/chat-info-preview.ts'
 import { fileNameOf, namesApart } from '../../base/file-names.ts'
 import { type ChatInfoOutputItem, fileKindForPath } from './output-item.ts'
 import type { ChatInfoChanges } from './outputs-section.tsx'
@@ -41,9 +42,3 @@ const changedFile = ({ path, additions, deletions }: ChatInfoDiffFile, name: str
   additions,
   deletions,
 })
-
-/** Agents also name files by their whole path; the host wants it seen from the working folder. */
-function pathWithin(folder: string, path: string): string {
-  const isWithin = folder !== '' && path.startsWith(folder) && /^[/\\]/.test(path.slice(folder.length))
-  return isWithin ? path.slice(folder.length + 1) : path
-}

@@ -16,6 +16,8 @@ export interface ChatInfoPreviewProps extends ChatInfoPreviewState {
   readonly onClose: () => void
   /** Absent when there is no other side to show. */
   readonly onSwitchMode?: (mode: ChatInfoPreviewState['mode']) => void
+  /** Shows it in the file manager. */
+  readonly onReveal?: () => void
 }
 
 /** A file, or what has changed in it. */
@@ -83,7 +85,7 @@ const ShowItself = port<never, { path: string; loading: boolean }>('chat/ShowIts
   return { change: show }
 })
 
-const PreviewContent = ({ path, mode, loading, error, patch, content }: ChatInfoPreviewState) => {
+const PreviewContent = ({ path, mode, loading, error, patch, content, canReveal, onReveal }: ChatInfoPreviewProps) => {
   if (loading) {
     return (
       <p class="vx-info-note">
@@ -93,10 +95,15 @@ const PreviewContent = ({ path, mode, loading, error, patch, content }: ChatInfo
   }
   if (error) {
     return (
-      <p class="vx-info-note" role="alert" data-testid="chat-info-preview-error">
+      <div class="vx-info-note" role="alert" data-testid="chat-info-preview-error">
         <StatusRing state="semantic" tone="alert" decorative />
         {error}
-      </p>
+        {canReveal && onReveal && (
+          <Button color="secondary" variant="outline" size="xs" testId="chat-info-preview-reveal" onClick={onReveal}>
+            Show in folder
+          </Button>
+        )}
+      </div>
     )
   }
   if (mode === 'diff' && patch) return <PatchLines patch={patch} path={path} />

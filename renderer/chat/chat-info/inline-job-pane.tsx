@@ -3,6 +3,7 @@ import type { BackgroundJobState } from '#shared/contracts/agent-work.ts'
 import { AppMsg } from '../../app/model/messages.ts'
 import { formatBytes } from '../../base/format.ts'
 import { FollowEnd } from '../../session/follow-thread.ts'
+import { CommandText } from '../../ui/code/command-text.tsx'
 import { Icon } from '../../ui/icons/icon.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
 import { jobStatusLabel } from '../activity/labels.ts'
@@ -38,7 +39,7 @@ export const InlineJobPane = ({ job, loading, onMessage }: InlineJobPaneProps) =
       {command.trim() && (
         <code class="vx-info-command" data-testid="app-job-command">
           <span aria-hidden="true">$ </span>
-          {command.trim()}
+          <CommandText text={command.trim()} />
         </code>
       )}
       {outputTruncated && (

@@ -1,10 +1,12 @@
-import { perItem } from '#platform/page/index.ts'
+import { type MarkdownNode, perItem } from '#platform/page/index.ts'
 import type { ActivityItem } from '#shared/contracts/chat-session.ts'
 import type { ImageAttachment } from '#shared/contracts/composer-payload.ts'
 import type { AppMessage } from '../../app/model/transcript.ts'
 import { fileNameOf } from '../../base/file-names.ts'
 import { describeActivityItem } from '../activity/describe-item.ts'
 import { readFileDiffs } from '../activity/file-diffs.ts'
+import { linkedFile } from '../transcript/markdown/linked-file.ts'
+import { readMarkdown } from '../transcript/markdown/read-markdown.ts'
 import { type ChatInfoOutputItem, fileKindForPath } from './output-item.ts'
 
 /** Older messages aren't searched any more once there are so many. */
@@ -21,10 +23,38 @@ export function collectMessageOutputs(messages: readonly AppMessage[]): readonly
   return [...outputs.values()]
 }
 
-const outputsOf = perItem(({ attachments = [], activity }: AppMessage): readonly ChatInfoOutputItem[] => [
-  ...attachments.map(outputOfImage).filter((item) => item !== null),
-  ...activity.flatMap(outputsOfItem),
-])
+const outputsOf = perItem(
+  ({ attachments = [], activity, role, streaming, text }: AppMessage): readonly ChatInfoOutputItem[] => [
+    ...attachments.map(outputOfImage).filter((item) => item !== null),
+    ...activity.flatMap(outputsOfItem),
+    ...(role === 'assistant' && !streaming ? linkedOutputs(text) : []),
+  ],
+)
+
+/**
+ * What a command has made is known only by the answer that links to it. Most other files, such as source, are only spoken
+ * of.
+ */
+const madeForPeople = /\.(?:csv|docx?|od[pst]|pdf|pptx?|rtf|xlsx?|avif|gif|jpe?g|png|svg|webp)\b/i
+/** Tells quickly which answers are worth reading: a long chat has thousands, and many speak of pictures. */
+const mayLinkToOne = new RegExp(String.raw`\](?:\(|:\s)(?:<[^>\n]*|[^\s\]]*)${madeForPeople.source}`, 'i')
+
+const linkedOutputs = (text: string) =>
+  mayLinkToOne.test(text)
+    ? readMarkdown(text, false)
+        .flatMap((part) => (typeof part === 'string' ? [] : part.flatMap(linkedFiles)))
+        .filter((path) => madeForPeople.test(fileNameOf(path)))
+        .flatMap((path) => outputItem(path, fileKindForPath(path)) ?? [])
+    : []
+
+function linkedFiles(node: MarkdownNode): readonly string[] {
+  if (node._tag === 'Link' || node._tag === 'Image') {
+    const file = linkedFile(node.url)
+    return file ? [file] : []
+  }
+  if (node._tag === 'Table') return [node.header, ...node.rows].flat().flatMap(linkedFiles)
+  return 'children' in node ? node.children.flatMap(linkedFiles) : []
+}
 
 function outputOfImage(image: ImageAttachment): ChatInfoOutputItem | null {
   const item = outputItem(image.name, 'image')

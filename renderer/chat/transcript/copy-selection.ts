@@ -1,7 +1,8 @@
 import { port } from '#platform/page/index.ts'
 
 const meantAttributes = ['align', 'colspan', 'dir', 'href', 'rowspan', 'start']
-const controls = 'button, summary, svg, [hidden], .vx-sr-only, [data-slot="message-actions"], details:not([open]) > *'
+const controls =
+  'button, summary, svg, [hidden], .vx-sr-only, .vx-md-code-copy, [data-slot="message-actions"], details:not([open]) > *'
 /** What their parts mean nothing without. */
 const surroundings = '.vx-markdown-table-wrap, table, thead, tbody, tr, ol, ul, pre'
 
@@ -13,16 +14,23 @@ export const CopyPlainly = port('chat/CopyPlainly', (transcript) => {
     if (!event.clipboardData || !range || range.collapsed) return
     event.preventDefault()
     event.clipboardData.setData('text/plain', selection.toString())
-    event.clipboardData.setData('text/html', plainHtml(range))
+    event.clipboardData.setData('text/html', plainHtml(withSurroundings(range)))
   }
   transcript.addEventListener('copy', copy)
   return { detach: () => transcript.removeEventListener('copy', copy) }
 })
 
-function plainHtml(range: Range): string {
+/** The drawn answer to which a button below it belongs. */
+export function answerHtml(button: HTMLElement): string {
+  const answer = button.closest('.vx-message')?.querySelector('.vx-app-reply')
+  return answer ? plainHtml(answer.cloneNode(true)) : ''
+}
+
+function plainHtml(content: Node): string {
   // The message field knows it by the class, and takes the text alone.
   const copy = document.createElement('div')
-  copy.append(withSurroundings(range))
+  copy.append(content)
+  for (const box of copy.querySelectorAll('input')) writeBox(box)
   for (const control of copy.querySelectorAll(controls)) control.remove()
   for (const element of copy.querySelectorAll<HTMLElement>('*')) {
     const { textAlign } = element.style
@@ -34,6 +42,14 @@ function plainHtml(range: Range): string {
   keepLines(copy)
   copy.className = 'vx-transcript'
   return copy.outerHTML
+}
+
+/** The box of a task, as a sign in front of its first words. */
+function writeBox(box: HTMLInputElement) {
+  const sign = box.checked ? '☑ ' : '☐ '
+  if (box.nextSibling instanceof HTMLParagraphElement) box.nextSibling.prepend(sign)
+  else box.before(sign)
+  box.remove()
 }
 
 /** Other programs would put the lines of a poem one behind the other. */

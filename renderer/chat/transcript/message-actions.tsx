@@ -1,6 +1,7 @@
 import type { ComponentChildren } from 'preact'
 import { Icon } from '../../ui/icons/icon.tsx'
 import { CopyButton } from '../../ui/primitives/copy-button.tsx'
+import { answerHtml } from './copy-selection.ts'
 
 export interface MessageActionsProps {
   /** Copied by the button that is always there. */
@@ -21,6 +22,6 @@ export const MessageActions = ({ text, children }: MessageActionsProps) => (
       </summary>
       <div data-slot="message-actions-row">{children}</div>
     </details>
-    {text && <CopyButton copyValue={text} size="2xs" uniform ariaLabel="Copy response" />}
+    {text && <CopyButton copyValue={text} copyHtml={answerHtml} size="2xs" uniform ariaLabel="Copy response" />}
   </div>
 )

@@ -3,12 +3,14 @@ import { userEvent } from 'vitest/browser'
 import { drawn, play, Stage, show } from '#platform/page/stage.fixture.tsx'
 import type { ActivityItem } from '#shared/contracts/chat-session.ts'
 import type { GoalVerificationReceipt } from '#shared/contracts/goal-verification.ts'
+import { chatReference } from '#shared/text/prompt-context.ts'
 import { type AppModel, initAppModel } from '../../app/model/app-model.ts'
 import type { AppMsg } from '../../app/model/messages.ts'
 import { type AppMessage, undoneBehind } from '../../app/model/transcript.ts'
 import '../../ui/kit.css'
 import { ActivityGroup } from '../activity/activity-group.tsx'
 import { ActivityToolRow } from '../activity/tool-row.tsx'
+import { answerHtml } from './copy-selection.ts'
 import { MarkdownMessage } from './markdown/markdown-message.tsx'
 import { MessageInfoToggle } from './message-info-toggle.tsx'
 import { Transcript } from './transcript.tsx'
@@ -209,7 +211,12 @@ test('a reply loads nothing, runs nothing, and tells where its links lead', () =
       '<svg onload="window.bad = 1"> <iframe src="https://a.b"></iframe> ' +
       'https://bank.example (a.b) http://bank.example@a.b (a.b) www.a.b',
   )
-  const links = [...reply.querySelectorAll('a')].map(({ href, target, rel }) => `${href} ${target} ${rel}`)
+  expect(reply.querySelector('a:not([href])')!.outerHTML).toBe(
+    '<a role="link" tabindex="0" data-file="src/a.ts" title="src/a.ts">code</a>',
+  )
+  const links = [...reply.querySelectorAll<HTMLAnchorElement>('a[href]')].map(
+    ({ href, target, rel }) => `${href} ${target} ${rel}`,
+  )
   expect(links).toEqual(
     ['https://a.b/c.png', 'https://a.b/', 'https://a.b/', 'http://bank.example@a.b/', 'https://a.b/c'].map(
       (address) => `${address} _blank noreferrer`,
@@ -313,6 +320,16 @@ test('what is copied of a conversation keeps its meaning, and not its looks', ()
   expect(copy(passage, passage)[1]).not.toMatch(/<(?:button|svg|summary)|style=|data-/)
 })
 
+test('"Copy" gives other programs the drawn answer, with the boxes of its tasks', () => {
+  const reply = '**£279.00**, see [the list](list.xlsx)\n\n- [x] Slates\n- [ ] Nails'
+  showTranscript({ only: { messages: [message('user', 'Prices?'), message('assistant', reply)] } })
+  const button = document.querySelector<HTMLElement>('[aria-label="Copy response"]')!
+  expect(answerHtml(button)).toBe(
+    '<div class="vx-transcript"><div><p><strong>£279.00</strong>, see <a>the list</a></p>' +
+      '<ul dir="auto"><li>☑ Slates</li><li>☐ Nails</li></ul></div></div>',
+  )
+})
+
 test('a Hebrew table shows its first column, at the side where its text begins', () => {
   const table = (columns: number) => ['שם', '---', 'א'].map((cell) => `|${`${cell}|`.repeat(columns)}`).join('\n')
   const reply = `${table(2)}\n\nעוד\n\n${table(90)}`
@@ -321,6 +338,17 @@ test('a Hebrew table shows its first column, at the side where its text begins',
   const text = edgeOf(byId('app-reply').querySelector('.vx-markdown > p'))
   const columns = [...byId('app-reply').querySelectorAll('th:first-child')]
   expect(columns.map(edgeOf)).toEqual([text, text])
+})
+
+test('what was attached unfolds, unless only the agent needs what is in it', () => {
+  const notes = '[Context: notes.md]\nTiles first'
+  const prompt = `Compare them\n\n${notes}\n\n${chatReference('The roof', '9086')}`
+  showTranscript({ only: { messages: [message('user', prompt)] } })
+  const attached = [...document.querySelectorAll('.vx-attached')]
+  expect(attached.map(({ localName, textContent }) => `${localName}: ${textContent}`)).toEqual([
+    'details: notes.mdTiles first',
+    'div: The roof',
+  ])
 })
 
 test('an image opens as large as the window, and Escape closes only that', async () => {

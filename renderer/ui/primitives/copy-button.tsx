@@ -8,6 +8,8 @@ const COPIED_SHOWN_MS = 1300
 interface CopyButtonShape {
   props: {
     copyValue: string
+    /** The same as HTML, for programs that take it; empty if there is none. It gets the button. */
+    copyHtml?: (button: HTMLElement) => string
     /** Without a text of either kind, the button is an icon alone. */
     label?: string
     copiedLabel?: string
@@ -16,14 +18,18 @@ interface CopyButtonShape {
     testId?: string
   } & Pick<ButtonLook, 'color' | 'variant' | 'size' | 'pill' | 'uniform'>
   model: { copied: boolean }
-  messages: { ClickedCopy: {}; WroteClipboard: {}; ResetCopied: {} }
+  messages: { ClickedCopy: { html: string }; WroteClipboard: {}; ResetCopied: {} }
   events: {}
 }
 const Msg = tagged<CopyButtonShape['messages']>()
 
 /** Answers whether the text is on the clipboard: a page may be refused it. */
-const WriteClipboard = command('ui/WriteClipboard', ({ value }: { value: string }) =>
-  Effect.tryPromise(() => navigator.clipboard.writeText(value)).pipe(Effect.isSuccess),
+const WriteClipboard = command('ui/WriteClipboard', ({ text, html }: { text: string; html: string }) =>
+  Effect.tryPromise(() =>
+    html
+      ? navigator.clipboard.write([new ClipboardItem({ 'text/plain': text, 'text/html': html })])
+      : navigator.clipboard.writeText(text),
+  ).pipe(Effect.isSuccess),
 )
 
 const WaitCopiedShown = command('ui/WaitCopiedShown', () => Effect.sleep(COPIED_SHOWN_MS), { mode: 'switch' })
@@ -32,10 +38,10 @@ const WaitCopiedShown = command('ui/WaitCopiedShown', () => Effect.sleep(COPIED_
 export const CopyButton = component<CopyButtonShape>('CopyButton', {
   init: () => ({ copied: false }),
   update: {
-    ClickedCopy: (model, _, { copyValue, disabled }) =>
-      disabled
-        ? model
-        : [model, WriteClipboard({ value: copyValue }).as((written) => (written ? Msg.WroteClipboard() : null))],
+    ClickedCopy: (model, { html }, { copyValue: text }) => [
+      model,
+      WriteClipboard({ text, html }).as((written) => (written ? Msg.WroteClipboard() : null)),
+    ],
     WroteClipboard: (model) => [set(model, { copied: true }), WaitCopiedShown().as(() => Msg.ResetCopied())],
     ResetCopied: (model) => set(model, { copied: false }),
   },
@@ -52,8 +58,11 @@ export const CopyButton = component<CopyButtonShape>('CopyButton', {
         uniform={props.uniform ?? !hasText}
         disabled={props.disabled}
         testId={props.testId}
-        attrs={{ 'aria-label': copied ? text : (props.ariaLabel ?? text), 'data-copied': copied ? '' : undefined }}
-        onClick={() => send(Msg.ClickedCopy())}
+        attrs={{
+          'aria-label': copied ? text : (props.ariaLabel ?? text),
+          'data-copied': copied ? '' : undefined,
+          onClick: ({ currentTarget }) => send(Msg.ClickedCopy({ html: props.copyHtml?.(currentTarget) ?? '' })),
+        }}
       >
         <Icon name={copied ? 'check' : 'copy'} size={14} />
         {hasText && (

@@ -58,7 +58,8 @@ export interface GitCheckpoint {
 
 /** The repository of the active folder. */
 export interface GitCalls {
-  ideGitStatus(): { git: GitStatusSnapshot }
+  /** `fresh` doesn't take the answer of a read that is under way, for who has just seen something change. */
+  ideGitStatus(how: { fresh?: boolean }): { git: GitStatusSnapshot }
   ideGitDiff(file: { path: string; mode?: 'working' | 'staged' }): { path: string; patch: string; truncated: boolean }
   ideGitStage(file: { path: string }): Changed
   ideGitUnstage(file: { path: string }): Changed

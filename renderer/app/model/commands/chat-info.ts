@@ -9,3 +9,6 @@ export const LoadAppChatInfoFile = hostCommand<
   { path: string; mode: 'diff' | 'file'; hasChanges: boolean },
   AppMsg<'ChatInfoFilePreviewLoaded'>
 >('vantrel/LoadAppChatInfoFile', { mode: 'switch' })
+
+/** Shows a file or folder of the working folder in the file manager. */
+export const RevealAppFile = hostCommand<{ path: string }, AppMsg<'ChatInfoRevealSettled'>>('vantrel/RevealAppFile')

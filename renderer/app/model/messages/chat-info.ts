@@ -8,7 +8,8 @@ export interface ChatInfoMessages {
   ChatInfoToggledConnectors: {}
   ChatInfoToggledFilesExpanded: {}
   ChatInfoDiffLoaded: { branch: string | null; files: readonly ChatInfoDiffFile[] }
-  ChatInfoSelectedFile: { path: string; name: string; source: 'diff' | 'message' }
+  /** `isLink`: by a link in a text, perhaps while the panel isn't seen. */
+  ChatInfoSelectedFile: { path: string; name: string; source: 'diff' | 'message'; isLink?: boolean }
   ChatInfoSwitchedPreviewMode: { mode: 'diff' | 'file' }
   ChatInfoClosedPreview: {}
   ChatInfoFilePreviewLoaded: {
@@ -19,7 +20,11 @@ export interface ChatInfoMessages {
     error: string | null
     /** When it was asked for and there is one. */
     patch?: string
+    canReveal?: true
   }
+  /** Shows it in the file manager. */
+  ChatInfoRevealedFile: { path: string }
+  ChatInfoRevealSettled: { error: string | null }
   McpConnectorsReceived: { connectors: readonly McpConnector[] }
   ToggledApprovalsDrawer: {}
 }

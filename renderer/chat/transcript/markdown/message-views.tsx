@@ -1,7 +1,8 @@
 import { type ComponentChildren, cloneElement, type VNode } from 'preact'
-import { eastAsian, type MarkdownNode, type MarkdownViews, markdownViews } from '#platform/page/index.ts'
+import { eastAsian, type MarkdownNode, type MarkdownViews, markdownViews, schemeOf } from '#platform/page/index.ts'
 import { CodeText } from '../../../ui/code/code-text.tsx'
 import { CopyButton } from '../../../ui/primitives/copy-button.tsx'
+import { linkedFile } from './linked-file.ts'
 
 const plainViews = markdownViews()
 
@@ -89,15 +90,21 @@ interface MessageLinkProps {
   readonly children: ComponentChildren
 }
 
-/** Opens beside the program. An address without a scheme means a file that the agent knows, no page. */
+/**
+ * A page opens beside the program, a file at the right of the chat: the page as a whole listens for that. With an `href`, the
+ * browser would look for it on the web.
+ */
 const MessageLink = ({ url, title, text, children }: MessageLinkProps) => {
-  if (!/^[a-z]+:/i.test(url)) {
+  const file = linkedFile(url)
+  if (file) {
     return (
-      <span class="vx-md-file" title={title ?? url}>
+      // biome-ignore lint/a11y/useValidAnchor: see above
+      <a role="link" tabIndex={0} data-file={file} title={title ?? url}>
         {children}
-      </span>
+      </a>
     )
   }
+  if (!schemeOf(url)) return <>{children}</> // a place in the text
   const link = (
     <a href={url} title={title ? `${title}\n${url}` : url} target="_blank" rel="noreferrer">
       {children}

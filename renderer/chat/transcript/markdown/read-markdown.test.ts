@@ -41,6 +41,10 @@ test.each([
     '[a](&#106;avascript:x) [b](javascript\\:x)',
     'Paragraph(a (InlineCode:&#106;avascript:x) b (InlineCode:javascript\\:x))',
   ],
+  [
+    '<b> [to do](<My notes/x (1).txt> "Now") [a.ts:12](a.ts:12) [b](C:/b.ts) [c](localhost:1)',
+    'Paragraph(<b> Link:My%20notes/x%20(1).txt(to do) Link:a.ts:12(a.ts:12) Link:C:/b.ts(b) c (InlineCode:localhost:1))',
+  ],
   ['[`a.ts`](vscode://file/a.ts)', 'Paragraph(InlineCode:a.ts (InlineCode:vscode://file/a.ts))'],
   [
     'a<br>b <div class="x">`<b>`</div> <https://a.b> <me@a.b>',

@@ -122,7 +122,7 @@ const rewriteInline = (text: string, addresses: Addresses, asCode: (text: string
   withAddresses(text.replace(/(?<!\\)\[(\^[^[\]\s]+)\]/g, '&#91;$1&#93;'), addresses)
     .replace(inlineLink, (whole, image: string, label: string, bracketed?: string, plain = '') => {
       const address = bracketed ?? plain
-      if (isSafeAddress(address)) return whole
+      if (isSafeAddress(address)) return bracketed ? whole.replace(`<${bracketed}>`, withoutBrackets) : whole
       if (image) return asCode(label.trim() || address)
       return `${label || address} (${asCode(address)})`
     })
