@@ -23,7 +23,10 @@ export function menuActions(runtime: DesktopRuntime) {
     },
     revealFolder: () => void revealInFileManager(runtime.activeCwd),
     exportDiagnostics: () => void exportDiagnostics(runtime),
-    checkForUpdates: () => updater.requestUpdateCheck(),
+    checkForUpdates() {
+      shortcut('open-settings')() // the answer stands there
+      updater.requestUpdateCheck()
+    },
     logout: () => void authCoordinator.performLogout().catch(report('logout')),
   }
 }

@@ -199,3 +199,16 @@ test('a folder that a second start names opens with a new chat', async () => {
   expect((await runtime.engine.findPlace('blog')).folder).toBe(blog)
   expect(page.told).toContain('new-chat')
 })
+
+test('a second click on the folder opens no second dialog, and a later one does', async () => {
+  const { runtime } = await startTestRuntime()
+  const answer = Promise.withResolvers<string[]>()
+  const dialog = vi.spyOn(desktopShell.dialogs, 'open').mockReturnValueOnce(answer.promise).mockResolvedValue([])
+  onTestFinished(() => dialog.mockRestore())
+  const first = runtime.pickWorkingDirectory()
+  expect(await runtime.pickWorkingDirectory()).toBe(false)
+  answer.resolve([runtime.activeCwd])
+  expect(await first).toBe(true)
+  await runtime.pickWorkingDirectory()
+  expect(dialog).toHaveBeenCalledTimes(2)
+})

@@ -25,6 +25,8 @@ export class WorkingFolder {
   readonly #trusted: Set<string>
   #state: WorkspaceState
   #isAsking = false
+  /** The dialog is open. */
+  #isPicking = false
   /** Of the folder that was chosen last, until it answers or another one opens. */
   #hearing: Hearing | undefined
   /** The folder that was chosen last, also once it is open. */
@@ -165,10 +167,14 @@ export class WorkingFolder {
 
   /** Lets the person choose one. */
   async pick(): Promise<boolean> {
+    if (this.#isPicking) return false
+    this.#isPicking = true
     const { engine, windowBus } = this.#getRuntime()
     const options = { title: 'Choose Vantrel folder', defaultPath: this.active, folder: true }
     const conversationId = engine.getActiveConversationId()
-    const [folder] = await desktopShell.dialogs.open(windowBus.primaryWindow(), options)
+    const [folder] = await desktopShell.dialogs.open(windowBus.primaryWindow(), options).finally(() => {
+      this.#isPicking = false
+    })
     if (folder) {
       const heard = this.#hear(folder, conversationId)
       await heard

@@ -14,10 +14,20 @@ test('a double click presses one thing once, and switches nothing back', async (
       return [
         <button key={question} type="button" id="question" onClick={answer} />,
         <button key="menu" type="button" id="menu" aria-expanded="false" onMouseDown={() => pressed.push('menu')} />,
+        <button
+          key="file"
+          type="button"
+          id="file"
+          aria-current={scene === 'file open' ? 'true' : undefined}
+          onClick={() => {
+            pressed.push('file')
+            play(scene === 'file open' ? 'file closed' : 'file open')
+          }}
+        />,
         <button key="next" type="button" id="next" onClick={() => pressed.push('next')} />,
       ]
     },
   })
-  for (const id of ['question', 'menu', 'next']) await userEvent.dblClick(document.getElementById(id)!)
-  expect(pressed).toEqual(['first question', 'menu', 'next', 'next'])
+  for (const id of ['question', 'menu', 'file', 'file', 'next']) await userEvent.dblClick(document.getElementById(id)!)
+  expect(pressed).toEqual(['first question', 'menu', 'file', 'file', 'next', 'next'])
 })

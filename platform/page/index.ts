@@ -42,6 +42,7 @@ export {
   type MarkdownDocument,
   type MarkdownNode,
   parseMarkdown,
+  schemeOf,
 } from './parse-markdown.ts'
 export { type Attached, Port, type PortType, port } from './port.tsx'
 export { type Query, type QueryOptions, type QueryState, type QueryTag, query, queryTag, watch } from './query.ts'

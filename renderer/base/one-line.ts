@@ -4,6 +4,10 @@ import { withoutReversal } from './hidden-characters.ts'
 
 export const collapse = (text: string): string => withoutReversal(text).replace(/\s+/g, ' ').trim()
 
+/** Markdown as one line. Only marks that can't be meant go: names and addresses stay as they are. */
+export const collapseMarkdown = (markdown: string): string =>
+  collapse(markdown.replace(/^[ \t]*```\w*|`/gm, '').replace(/\*\*([^*]+)\*\*/g, '$1'))
+
 /** An emoji isn't cut in two. */
 export const cutTo = (text: string, longest: number): string =>
   text.length > longest ? `${text.slice(0, longest - 1).replace(/[\ud800-\udbff]$/, '')}…` : text

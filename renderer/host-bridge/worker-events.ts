@@ -209,6 +209,7 @@ const readTurnStatus = recordReader<EventOf<'turn_status'>>({
   kind: () => 'turn_status',
   phase: trimmed(),
   detail: trimmedTextOf,
+  servedName: trimmedTextOf,
   sessionId: trimmedTextOf,
   conversationId,
 })

@@ -39,7 +39,10 @@ export async function startLiveVoicePeer({ answer = () => [], apiKey, tokenPrefi
   let current: WebSocket | undefined
 
   const server = createServer(async (request, response) => {
-    const refuse = (status: number, text: string) => response.writeHead(status).end(text)
+    const refuse = (status: number, message: string) =>
+      response
+        .writeHead(status, { 'content-type': 'application/json' })
+        .end(JSON.stringify({ error: { code: status, message } }))
     if (request.method !== 'POST' || request.url !== '/v1beta/auth_tokens')
       return refuse(404, 'There is no such method.')
     if (request.headers['x-goog-api-key'] !== apiKey) return refuse(403, 'API key not valid.')

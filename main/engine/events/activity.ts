@@ -55,9 +55,12 @@ export function timelineOf(id: string, transcript: readonly EngineSessionMessage
 /** How the engine begins what it asks of a subagent, in a line of its own. */
 const preamble = 'You are a subagent spawned by another session.\n'
 
+/** Whether a prompt is a subagent's task, and no later message. */
+export const isTask = (prompt: string): boolean => prompt.startsWith(preamble)
+
 /** What a prompt asks of a subagent. */
 export const askedOf = (prompt: string): string =>
-  withoutRecall(prompt.startsWith(preamble) ? prompt.slice(preamble.length) : prompt).trim()
+  withoutRecall(isTask(prompt) ? prompt.slice(preamble.length) : prompt).trim()
 
 /** What it says last is its reply. Sent back to its work, an agent may answer twice without a call between. */
 const beginAnswer = (timeline: Timeline, { content }: AssistantMessage): Timeline =>

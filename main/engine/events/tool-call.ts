@@ -1,4 +1,4 @@
-import { foldToolName, type ResultPart } from '#platform/engine/index.ts'
+import { foldToolName, type ResultPart, toldOfRunning } from '#platform/engine/index.ts'
 import type { ActivityItem } from '#shared/contracts/chat-session.ts'
 import { type JsonRecord, listOf, numberOf, recordOf, textOf, trimmedTextOf } from '#shared/json/fields.ts'
 import { notRun } from '#shared/text/not-run.ts'
@@ -102,7 +102,9 @@ export function toolCallEnd({
   const refusal = refusalForPeople(error?.message, textOf(metadata.refusedBy))
   const said =
     planIn(metadata) ??
-    textForPeople(textIn(content), metadata).replace(new RegExp(`(?:^|\\n)\\[exit code: ${exit}\\]$`), '')
+    textForPeople(textIn(content), metadata)
+      .replace(new RegExp(`(?:^|\\n)\\[exit code: ${exit}\\]$`), '')
+      .replace(toldOfRunning, startedInBackground)
   return {
     ok: !error,
     isRefused: refusal !== undefined,
@@ -115,6 +117,8 @@ export function toolCallEnd({
     sessionId: trimmedTextOf(metadata.sessionID) ?? '',
   }
 }
+
+const startedInBackground = 'Started in the background. The chat info shows and stops it, under “Active Work”.'
 
 /** Why a call didn't run at all; nothing for one that has failed. What the model reads would tell people little. */
 function refusalForPeople(message: string | undefined, refusedBy: string | undefined): string | undefined {

@@ -5,7 +5,7 @@ import type { SubagentActivityDelta, SubagentState, WorkStatus } from '#shared/c
 import { toldItem } from '#shared/contracts/subagent-timeline.ts'
 import { runInBackground } from '../background.ts'
 import type { EngineHostContext, HostSubagent } from '../context.ts'
-import { addItem, askedOf, endReply, isSignature, type Timeline } from '../events/activity.ts'
+import { addItem, askedOf, endReply, isSignature, isTask, type Timeline } from '../events/activity.ts'
 import { beginToolCall, endToolCall, toolCallEnd, toolCallItem } from '../events/tool-call.ts'
 import { syncConversationMirror } from '../operations/conversation-mirror.ts'
 import { formerSteps, releaseSubagents } from './leave-memory.ts'
@@ -103,8 +103,8 @@ function changeBy(ctx: EngineHostContext, subagent: HostSubagent, event: EngineE
 /** What it has just been told; nothing when that is the task itself. */
 function hear({ engine }: EngineHostContext, subagent: HostSubagent): Change | undefined {
   if (!engine) return
-  const [earlier, prompt] = Effect.runSync(engine.sessions.context({ sessionID: subagent.id, last: 2 }))
-  if (!earlier || prompt?.type !== 'user') return
+  const [prompt] = Effect.runSync(engine.sessions.context({ sessionID: subagent.id, last: 1 }))
+  if (prompt?.type !== 'user' || isTask(prompt.text)) return
   const text = askedOf(prompt.text)
   return { fields: addItem(subagent, toldItem(text)), step: { kind: 'told', text } }
 }

@@ -46,7 +46,10 @@ test('a person stops a shell; agents can still read what it printed', async () =
   const mirrored: BackgroundJobDetail[] = []
   const terminals = { write: async (job: BackgroundJobDetail) => void mirrored.push(job), remove: async () => {} }
   host = await startTestHost({ answers: [[shell('echo up; sleep 60')], ['It runs.']], host: { terminals } })
+  const begun = heard(host.ctx, 'command')
   await host.ask('Serve', { conversationId: 'one' })
+  expect((await begun).output).toBe('Started in the background. The chat info shows and stops it, under “Active Work”.')
+  expect((await host.model.request(2)).body.messages.at(-1).content).toMatch(/To end it: kill -- -\d+\nOutput is/)
   const [id] = host.ctx.jobs.keys()
   const stillRuns = 'Something still runs in the background. Stop it to revert.'
   expect(await runPromise(revertLastTurn(host.ctx))).toEqual({ ok: false, error: stillRuns })

@@ -4,6 +4,7 @@ import { chmod, chown, mkdir, readdir, rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { Effect } from 'effect'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { startTestRuntime } from '../../program/runtime.fixture.ts'
 import { startTestHarness } from '../harness.fixture.ts'
 import { bindSubagent } from './subagents.ts'
 import { prepareIsolatedWorkerWorktree } from './worktrees.ts'
@@ -32,6 +33,26 @@ test('each worker gets a worktree of its own, and its session works there', asyn
   const spawn = { parentSessionID: sessionID, agent: 'worker', explicitModelOverride: false, forkRequested: false }
   bindSubagent(harness, 'ses_child', { ...spawn, worktree: made[0] })
   expect(harness.sessionState('ses_child').cwd).toBe(places[0])
+})
+
+test('people read the task of such a worker, and not how it is to work there', async () => {
+  const task = { agent: 'worker', description: 'Count files', prompt: 'How many?' }
+  let read = ''
+  const { page, runtime, say } = await startTestRuntime({
+    answers: [[{ call: 'subagent', input: { ...task, worktree: true } }], ['I wait.'], ['There are 3.']],
+    aside({ body }) {
+      const told = JSON.stringify(body.messages)
+      if (!told.includes('You are a subagent')) return
+      read = told
+      return ['3 files.']
+    },
+  })
+  say({ method: 'submit', conversationId: 'one', text: 'How many files?' })
+  await page.hears({ kind: 'turn_started', autonomous: true })
+  expect(page.told).not.toContainEqual(expect.objectContaining({ delta: expect.objectContaining({ kind: 'told' }) }))
+  const [subagent] = await runtime.engine.hydrateSubagentsForConversation('one')
+  expect(await runtime.engine.getSubagentDetail(subagent!.id)).toMatchObject({ activity: [], prompt: 'How many?' })
+  expect(read).toContain('Isolated worker worktree root')
 })
 
 test.each([

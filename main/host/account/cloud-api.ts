@@ -56,7 +56,9 @@ export class CloudApi {
 
   /** Why a request has failed, for the person. `advice` ends the sentence that the cloud can't be reached. */
   reasonOf({ status, json }: CloudAnswer, fallback: string, advice = '.'): string {
-    if (status === 0) return `Could not reach ${new URL(this.origin).hostname}${advice}`
+    const { hostname } = new URL(this.origin)
+    if (status === 0 && hostname.endsWith('.example')) return 'This build has no account service.'
+    if (status === 0) return `Could not reach ${hostname}${advice}`
     return trimmedTextOf(json?.error) ?? trimmedTextOf(json?.message) ?? fallback
   }
 }

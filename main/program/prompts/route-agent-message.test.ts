@@ -162,7 +162,7 @@ test('the page hears how much there is to read in a PDF, which is read once', as
   const { page, runtime, say } = await startTestRuntime({ answers: [['I see.']], readPdf })
   const { ideMeasurePdf } = runtime.features.invokes
   const told = await ideMeasurePdf!({ dataBase64: pdf.dataBase64 })
-  expect(told).toEqual({ ok: true, pageCount: 1, extractedChars: planText.text.length, truncated: false })
+  expect(told).toEqual({ ok: true, pageCount: 1, extractedChars: 12, extractedTokens: 4, truncated: false })
   say({ method: 'submit', conversationId: 'c1', fileAttachments: [pdf] })
   await page.hears({ kind: 'ended', ending: 'finished' })
   expect(readPdf).toHaveBeenCalledTimes(1)

@@ -18,17 +18,19 @@ test('a turn that ends takes its own requests along, but not those of outside ag
 })
 
 test('a click on news of a chat leads there, but not for the next person', async () => {
-  const { page, runtime } = await startTestRuntime()
-  const clicks: (() => void)[] = []
+  const answers = [['I look first.', { call: 'read', input: { path: 'a.txt' } }], ['Done.']]
+  const { page, say } = await startTestRuntime({ answers })
+  const news: { body: string; onClick?: () => void }[] = []
   vi.spyOn(desktopShell.notifications, 'isSupported').mockReturnValue(true)
-  vi.spyOn(desktopShell.notifications, 'show').mockImplementation(({ onClick }) => clicks.push(onClick!) > 0)
+  vi.spyOn(desktopShell.notifications, 'show').mockImplementation((shown) => news.push(shown) > 0)
   onTestFinished(() => void vi.restoreAllMocks())
   Object.assign(page.window, { isFocused: () => false, isMinimized: () => false, focus: () => {} })
-  runtime.engine.emitEngineEvent({ kind: 'ended', ending: 'finished', text: '', conversationId: 'c1' })
+  say({ method: 'submit', conversationId: 'c1', text: 'What is in it?' })
+  await vi.waitFor(() => expect(news).toMatchObject([{ body: 'I look first. Done.' }]))
   const led = () => page.told.filter((event) => 'kind' in event && event.kind === 'programmatic_ui_sync')
-  clicks[0]!()
+  news[0]?.onClick?.()
   expect(led()).toEqual([{ kind: 'programmatic_ui_sync', conversationId: 'c1' }])
   personLeaves()
-  clicks[0]!()
+  news[0]?.onClick?.()
   expect(led()).toHaveLength(1)
 })

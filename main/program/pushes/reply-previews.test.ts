@@ -3,7 +3,7 @@ import { ReplyPreviews } from './reply-previews.ts'
 
 test('a preview holds the beginning of what was said, without attempts that failed', () => {
   const previews = new ReplyPreviews()
-  previews.add('c', 'I look. ')
+  previews.add('c', 'I look.')
   previews.beginAnswer('c', false)
   previews.add('c', 'There are thr')
   previews.beginAnswer('c', true)

@@ -15,7 +15,7 @@ export class ReplyPreviews {
   /** `again`: the last attempt at this answer failed, so what was said in it doesn't count. */
   beginAnswer(conversationId = '', again: boolean): void {
     const { text, answerStart } = this.#of(conversationId)
-    const kept = again ? text.slice(0, answerStart) : text
+    const kept = again ? text.slice(0, answerStart) : `${text.trimEnd()} `.trimStart()
     this.#previews().set(conversationId, { text: kept, answerStart: kept.length })
   }
 

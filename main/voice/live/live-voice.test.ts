@@ -36,7 +36,7 @@ test('pages get a token for one conversation, never the key', async () => {
   const { call, service } = await startService()
   expect(await call('voiceMintSessionToken')).toMatchObject({
     ok: false,
-    error: 'Failed to mint Gemini Live ephemeral token (HTTP 403): API key not valid.',
+    error: 'API key not valid.',
     configured: true,
     source: 'env',
   })
@@ -72,6 +72,13 @@ test.each([
     apiKey,
     source: 'env',
   })
+})
+
+test('says in plain words that nobody answers', async () => {
+  const { call, service } = await startService()
+  await service.close()
+  const error = "The voice service can't be reached. Is this computer online?"
+  expect(await call('voiceMintSessionToken')).toMatchObject({ ok: false, error })
 })
 
 test('gives up on a service that does not answer', async () => {

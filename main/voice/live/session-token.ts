@@ -1,11 +1,12 @@
 import { Data } from 'effect'
 import { VOICE_API_VERSION } from '#shared/ipc/calls/voice.ts'
-import { parseRecord, trimmedTextOf } from '#shared/json/fields.ts'
+import { parseRecord, recordOf, trimmedTextOf } from '#shared/json/fields.ts'
 
 const expireMinutes = 30
 /** Within which a conversation has to begin. */
 const newSessionExpireMinutes = 2
-const longestErrorText = 300
+
+const unreachable = "The voice service can't be reached. Is this computer online?"
 
 class VoiceError extends Data.TaggedError('VoiceError')<{
   code: 'token_mint_failed' | 'request_timeout'
@@ -29,32 +30,25 @@ export async function createGeminiEphemeralToken({ apiKey, origin, timeoutMs = 1
     newSessionExpireTime: isoAfter(now, newSessionExpireMinutes),
   })
   const headers = { 'x-goog-api-key': apiKey, 'content-type': 'application/json' }
-  try {
-    const signal = AbortSignal.timeout(timeoutMs)
-    const response = await fetch(`${origin}/${VOICE_API_VERSION}/auth_tokens`, {
-      method: 'POST',
-      headers,
-      body,
-      signal,
-      redirect: 'error', // the key is for this address alone
+  const request = fetch(`${origin}/${VOICE_API_VERSION}/auth_tokens`, {
+    method: 'POST',
+    headers,
+    body,
+    signal: AbortSignal.timeout(timeoutMs),
+    redirect: 'error', // the key is for this address alone
+  })
+  const { status, text } = await request
+    .then(async (response) => ({ status: response.status, text: await response.text() }))
+    .catch((cause) => {
+      const code = cause.name === 'TimeoutError' ? 'request_timeout' : 'token_mint_failed'
+      throw new VoiceError({ code, message: unreachable, cause })
     })
-    const answer = await response.text()
-    if (!response.ok) {
-      const reason = answer.slice(0, longestErrorText)
-      const status = `Failed to mint Gemini Live ephemeral token (HTTP ${response.status})`
-      throw new VoiceError({ code: 'token_mint_failed', message: reason ? `${status}: ${reason}` : status })
-    }
-    const name = trimmedTextOf(parseRecord(answer)?.name)
-    if (name) return { name, expireTime }
-    throw new VoiceError({
-      code: 'token_mint_failed',
-      message: 'Gemini auth_tokens response omitted token name.',
-    })
-  } catch (cause) {
-    if (!(cause instanceof Error && cause.name === 'TimeoutError')) throw cause
-    const message = `Minting Gemini Live ephemeral token timed out after ${timeoutMs}ms.`
-    throw new VoiceError({ code: 'request_timeout', message, cause })
-  }
+  const answer = parseRecord(text)
+  const name = trimmedTextOf(answer?.name)
+  if (name) return { name, expireTime }
+  const reason = trimmedTextOf(recordOf(answer?.error)?.message)
+  const message = reason ?? `The voice service gave no token (HTTP ${status}).`
+  throw new VoiceError({ code: 'token_mint_failed', message })
 }
 
 const isoAfter = (now: number, minutes: number) => new Date(now + minutes * 60_000).toISOString()

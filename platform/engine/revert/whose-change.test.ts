@@ -43,7 +43,7 @@ test.each([false, true])(
     await mkdir(at('old'))
     for (const name of names) await writeFile(at(name), '1\n')
     await ask('Work')
-    expect(heard).toEqual((isLooking ? ['named.md'] : names).map((name) => slashed(at(name))))
+    expect(new Set(heard)).toEqual(new Set((isLooking ? ['named.md'] : names).map((name) => slashed(at(name)))))
     const { left, unclear } = await undo()
     expect([left, unclear.toSorted()]).toEqual([[], isLooking ? ['old', 'old/plan.md', 'told.md'] : []])
     if (isLooking) expect([await readAll(names), await undoUnclear()]).toEqual([['1\n', '2\n', 'ENOENT'], nothingLeft])

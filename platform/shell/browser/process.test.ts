@@ -16,7 +16,9 @@ function writeBrowser(name: string, answer: object, awaited = folder): string {
   createReadStream('', { fd: 3 }).on('data', async (commands) => {
     while (!existsSync(${JSON.stringify(awaited)})) await new Promise((done) => setTimeout(done, 10))
     for (const command of String(commands).split('\\0').slice(0, -1)) {
-      writeSync(4, JSON.stringify({ id: JSON.parse(command).id, ...${JSON.stringify(answer)} }) + '\\0')
+      const { id, method } = JSON.parse(command)
+      if (method === 'Browser.close') process.exit()
+      writeSync(4, JSON.stringify({ id, ...${JSON.stringify(answer)} }) + '\\0')
     }
   })`
   writeFileSync(program, source, { mode: 0o755 })
@@ -46,6 +48,25 @@ test('a browser that tells why it ends is no missing one', async () => {
   exit 1`
   writeFileSync(program, script, { mode: 0o755 })
   await expect(browserAt(program).start()).rejects.toThrow(/ends as .* It says: Missing X server or \$DISPLAY$/)
+})
+
+test('who calls the windows while they look for a screen that is gone gets them', async () => {
+  const goneScreen = join(folder, 'gone')
+  const script = `[ "$DISPLAY" != "$(cat '${goneScreen}')" ] || exit 1
+  exec '${writeBrowser('any-browser', { result: { product: 'Any/1.0' } })}'`
+  const program = join(folder, 'x11-browser')
+  writeFileSync(program, `#!/bin/sh\n${script}`, { mode: 0o755 })
+  writeFileSync(goneScreen, '')
+  const env = { ...process.env, VX_BROWSER_PATH: program, DISPLAY: ':1' }
+  const browser = new Browser({ env, userData: () => folder, switches: new Map(), prepare: () => Promise.resolve() })
+  await browser.start()
+  await browser.close()
+  writeFileSync(goneScreen, ':1')
+  const started = browser.start()
+  env.DISPLAY = ':3'
+  await started
+  expect(env.DISPLAY).toBe(':3')
+  await browser.close()
 })
 
 const [x, wayland] = [{ DISPLAY: ':0' }, { WAYLAND_DISPLAY: 'wayland-0' }]

@@ -5,6 +5,7 @@ import { hostname } from 'node:os'
 import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { isDeepStrictEqual } from 'node:util'
 import { CannotStart } from '../cannot-start.ts'
 import { Events } from '../emitter.ts'
 import { goToScreen, isOnWayland, readScreenAddress, type ScreenAddress } from '../screen-address.ts'
@@ -129,6 +130,8 @@ export class Browser extends Events<{ ended: [how: 'quit' | 'crashed'] }> {
       await this.#startHere(first)
       this.#screen = screen
     } catch (error) {
+      // Meanwhile somebody has called the windows to another screen.
+      if (!isDeepStrictEqual(readScreenAddress(env), screen)) return this.#start(first)
       // Who has called the windows may sit in an old terminal, whose screen is gone or doesn't answer.
       if (!goToScreen(this.#screen, env)) throw error
       await this.#startHere(first)

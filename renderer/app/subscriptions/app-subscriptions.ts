@@ -4,6 +4,7 @@ import type { AppModel } from '../model/app-model.ts'
 import type { AppShape } from '../model/app-shape.ts'
 import { lacksOwnServer } from '../model/local-model.ts'
 import { AppMsg } from '../model/messages.ts'
+import { isChatShown } from '../model/show-conversation.ts'
 import { canShowQwen4Viz } from '../model/shown-viz.ts'
 import { ownersIn, unsentIn } from '../model/unsent.ts'
 import { isOwnTurn } from '../update/events/turn.ts'
@@ -11,11 +12,13 @@ import { changedFiles } from './changed-files.ts'
 import { accountLive, conversationLive, projectsLive, teamDetailsLive, workspaceLive } from './cloud-live.ts'
 import { conversationInFront } from './conversation-in-front.ts'
 import { environmentsPresence } from './environments-presence.ts'
+import { fileLinks } from './file-links.ts'
 import { focusOnReturn } from './focus-on-return.ts'
 import { hostEvents } from './host-events.ts'
 import { imageEvents } from './image-events.ts'
 import { prewarmOnFocus } from './prewarm-on-focus.ts'
 import { qwen4VizKeys, shortcutKeys } from './shortcuts.ts'
+import { escapeInThread } from './stop-key.ts'
 import { placeMemory, unsentKept, unsentWanted } from './unsent.ts'
 import { webWorkspace } from './web-workspace.ts'
 import { windowTitle } from './window-title.ts'
@@ -45,7 +48,10 @@ export function appSubscriptions(model: AppModel, { page }: AppShape['props']) {
     prewarmOnFocus(),
     shortcutKeys,
     canShowQwen4Viz(model) && qwen4VizKeys,
+    // Always, as the press may be older than the turn.
+    escapeInThread().as(() => (isChatShown(model) ? AppMsg.Interrupt() : null)),
     imageEvents(),
+    fileLinks(),
     windowWidth(),
     // Until then the page isn't where it was.
     !model.placeBefore && placeMemory(placeOf(model)),

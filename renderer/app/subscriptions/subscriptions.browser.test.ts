@@ -1,16 +1,20 @@
+import { Effect } from 'effect'
 import { afterEach, expect, test, vi } from 'vitest'
 import { registerModal, type Subscription } from '#platform/page/index.ts'
 import { textsTold } from '../../cloud/sync/searchable-chats.ts'
 import { hostGlobals } from '../../host-bridge/host-globals.ts'
 import { AppMsg } from '../model/messages.ts'
-import { desktop, signedIn } from '../update/tell.fixture.ts'
+import { desktop, local, message, signedIn } from '../update/tell.fixture.ts'
 import { appSubscriptions } from './app-subscriptions.ts'
+import { changedFiles } from './changed-files.ts'
 import { conversationInFront } from './conversation-in-front.ts'
 import { environmentsPresence } from './environments-presence.ts'
+import { fileLinks } from './file-links.ts'
 import { hostEvents } from './host-events.ts'
 import { imageEvents } from './image-events.ts'
 import { prewarmOnFocus } from './prewarm-on-focus.ts'
 import { shortcutKeys } from './shortcuts.ts'
+import { escapeInThread } from './stop-key.ts'
 import { workspaceEvents } from './workspace-events.ts'
 
 const stops: (() => void)[] = []
@@ -49,6 +53,66 @@ test('keys work on the whole page, unless somebody else has a use for them', () 
   expect(press('n')).toBe(false)
   close()
   expect(tagsOf(messages)).toEqual(['ToggledSidebar', 'OpenedModelPicker'])
+})
+
+test('Escape stops the agent after a click on a text of the conversation, and only then', () => {
+  const heard: string[] = []
+  const stop = escapeInThread().start(() => heard.push('stop'))
+  if (typeof stop === 'function') stops.push(stop)
+  let at = 0
+  const stopped = (target: Element = document.body, after = 1000) => {
+    const event = new KeyboardEvent('keydown', { key: 'Escape', bubbles: true, cancelable: true })
+    at += after
+    Object.defineProperty(event, 'timeStamp', { value: at })
+    target.dispatchEvent(event)
+    return heard.splice(0).length
+  }
+  document.body.innerHTML = '<div class="vx-app-thread"><p>Some words</p><a tabindex="0">a.ts</a></div><aside></aside>'
+  const find = (name: string) => document.querySelector(name)!
+  const click = (name: string) => find(name).dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }))
+  expect(stopped()).toBe(0)
+  click('p')
+  expect([stopped(), stopped(document.body, 300), stopped(find('a')), stopped()]).toEqual([1, 0, 0, 1])
+  getSelection()!.selectAllChildren(find('p'))
+  expect(stopped()).toBe(0)
+  getSelection()!.removeAllRanges()
+  const closeFirst = (event: Event) => event.preventDefault()
+  document.body.addEventListener('keydown', closeFirst, { once: true })
+  expect([stopped(), stopped(document.body, 300), stopped()]).toEqual([0, 0, 1])
+  click('aside')
+  expect(stopped()).toBe(0)
+})
+
+test('a link to a file is followed by click and Enter, but not by who marks its words', () => {
+  const messages = listen(fileLinks())
+  document.body.innerHTML = '<a data-file="docs/To do.md" tabindex="0"><b>the list</b></a> <a href="#x">x</a>'
+  const [link, other] = document.querySelectorAll('a')
+  const words = link!.querySelector('b')!
+  words.click()
+  other!.click()
+  getSelection()!.selectAllChildren(words)
+  words.click()
+  link!.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }))
+  const file = { path: 'docs/To do.md', name: 'To do.md', source: 'message', isLink: true }
+  expect(messages).toMatchObject([file, file])
+  getSelection()!.removeAllRanges()
+})
+
+test('git is asked twice for the same only while an agent changes files', async () => {
+  const asked: unknown[] = []
+  hostGlobals.__vxIdeBridge = {
+    platform: 'linux',
+    invokeIde: async (_, how) => {
+      asked.push(how)
+      return { ok: true, git: {} }
+    },
+  }
+  const reply = { ...message('1', 'assistant', ''), streaming: true }
+  for (const messages of [[], [reply]]) {
+    const reads = changedFiles({ ...local, cwd: '/p', chatInfoOpen: true, messages })
+    if (reads) stops.push(Effect.runCallback(reads.start(() => {}) as Effect.Effect<unknown>))
+  }
+  await vi.waitFor(() => expect(asked).toEqual([{ fresh: false }, { fresh: true }]))
 })
 
 test('an open search is sent again when the host has learnt what was said in further chats', () => {
@@ -138,16 +202,19 @@ test('the host tells its whole state, then what changes', async () => {
     fontSize: 'large',
   }
   const subqStatus = { baseUrl: 'http://subq', configured: true }
+  const models = (name: string) => [{ id: 'quorlix/ergo-1.1t', name }]
+  const pending = { pendingPermissions: [permission], pendingQuestions: [{}] }
+  const state = { ok: true, prefs, subqStatus, models: models('Ergo'), ...pending }
   hostGlobals.__vxIdeBridge = {
     platform: 'linux',
-    invokeIde: async () => ({ ok: true, prefs, subqStatus, pendingPermissions: [permission], pendingQuestions: [{}] }),
+    invokeIde: async () => state,
     onIdeEvent(listener) {
       push = listener
       return () => {}
     },
   }
   const messages = listen(workspaceEvents())
-  push({ kind: 'subq_status', subqStatus: { ...subqStatus, reachable: true } })
+  push({ kind: 'subq_status', subqStatus: { ...subqStatus, reachable: true }, models: models('llama3.2:3b') })
   await vi.waitFor(() => expect(messages).toHaveLength(3))
   push({ kind: 'permission_replied', id: 'p' })
   push({ kind: 'question_resolved', id: 'q', status: 'CANCELLED' })
@@ -155,7 +222,7 @@ test('the host tells its whole state, then what changes', async () => {
   push({ kind: 'git', snapshot: {} })
   push({ kind: 'local_model', snapshot: 'none' })
   expect(messages).toMatchObject([
-    { _tag: 'SubqStatusReceived', status: { reachable: true } },
+    { _tag: 'SubqStatusReceived', status: { reachable: true }, models: models('llama3.2:3b') },
     {
       _tag: 'IdePreferencesSynced',
       selectedModel: prefs.selectedModel,

@@ -16,7 +16,7 @@ test('a fork opens, unless the person has gone elsewhere or it has failed', () =
   const [prompt, answer] = [message('a', 'user', 'Hi'), message('b', 'assistant', 'Done')]
   const messages = [prompt, answer, prompt, answer, prompt, { ...answer, isByProgram: true as const }]
   expect(tell({ ...local, conversationId: 'c', conversations: [known], messages }, fork).asked).toEqual([
-    ['ForkHere', { conversationId: 'c', forkId: 'id-1', title: 'Roof (fork)', promptsBelow: 1 }],
+    ['ForkHere', { conversationId: 'c', forkId: 'id-1', title: 'Fork: Roof', promptsBelow: 1 }],
   ])
 
   const forked = { sessionId: 'c', ok: true, forkedSessionId: 'd', forkedTitle: '', copiedTurns: 2, error: null }

@@ -109,7 +109,8 @@ function forkHere(model: AppModel, replySeq: number, forkId: string): AppStep {
   const { conversationId, conversations, loadingConversationId, messages } = model
   const original = conversations.find(({ id }) => id === conversationId)
   if (!original || loadingConversationId) return [model]
-  const title = `${conversationDisplayTitle(original)} (fork)`
+  // In front: lists cut off the end of a title.
+  const title = `Fork: ${conversationDisplayTitle(original)}`
   const below = messages.slice(replySeq)
   // The agent doesn't know of commands that the program has answered.
   const prompts = below.filter(({ role }, index) => role === 'user' && !below[index + 1]?.isByProgram)

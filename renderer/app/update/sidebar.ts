@@ -86,9 +86,8 @@ export const sidebarHandlers: AppHandlers<SidebarMessages> = {
       : model,
   ToggledFocusMode: (model) => {
     if (!isSignedInOrLocal(model.authState)) return model
-    const { focusMode, preFocusSidebarOpen, sidebarOpen } = model
-    if (focusMode) return set(model, { focusMode: false, sidebarOpen: preFocusSidebarOpen })
-    return set(model, { focusMode: true, preFocusSidebarOpen: sidebarOpen, sidebarOpen: false })
+    if (model.focusMode) return leaveFocusMode(model)
+    return set(model, { focusMode: true, preFocusSidebarOpen: model.sidebarOpen, sidebarOpen: false })
   },
 
   ToggledPinConversation: (model, { id }) => {
@@ -149,6 +148,10 @@ export const sidebarHandlers: AppHandlers<SidebarMessages> = {
     return [model, accountId !== model.authAccountId && RefreshCloud()]
   },
 }
+
+/** Brings back what stood beside the conversation. */
+export const leaveFocusMode = (model: AppModel): AppModel =>
+  model.focusMode ? set(model, { focusMode: false, sidebarOpen: model.preFocusSidebarOpen }) : model
 
 /** So many older conversations join the list with each click. */
 const REVEALED_AT_A_TIME = 10

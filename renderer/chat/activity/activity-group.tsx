@@ -1,5 +1,6 @@
 import { component, set, tagged } from '#platform/page/index.ts'
 import type { ActivityItem } from '#shared/contracts/chat-session.ts'
+import { CommandText } from '../../ui/code/command-text.tsx'
 import { ExecutionRail, type RailNote, type RailStep } from '../../ui/controls/rows/execution-rail.tsx'
 import { Icon } from '../../ui/icons/icon.tsx'
 import { describeActivityItem } from './describe-item.ts'
@@ -110,10 +111,11 @@ export const ActivityGroup = component<ActivityGroupShape>('ActivityGroup', {
       // The row of an open one names its task.
       const title = expanded && category === 'subagent' ? 'Subagent' : activityStepTitle(step)
       const summary = activityStepSummary(step)
+      const isTold = !summary || summary.toLowerCase() === title.toLowerCase()
       return {
         id: step.id,
         title,
-        summary: summary.toLowerCase() === title.toLowerCase() ? '' : summary,
+        summary: isTold ? '' : category === 'exec' ? <CommandText text={summary} /> : summary,
         isCode: isStepCode(step),
         remark: refusal,
         state: activityStepState(step),

@@ -204,7 +204,7 @@ function describeCommand(item: ActivityItem): Described {
   const isInterruptedExec = category === 'exec' && isInterrupted
   const refusal = failed && output.startsWith(notRun) ? collapse(output.split('\n', 1)[0]!.slice(notRun.length)) : ''
   const ended = (failed && words.failed) || (isInterruptedExec ? 'Interrupted' : words.finished)
-  const exitTag = failed && exit ? `exit ${exit}` : ''
+  const exitTag = category === 'exec' && failed && exit ? `exit ${exit}` : ''
   const row = {
     category,
     icon,

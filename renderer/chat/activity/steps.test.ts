@@ -49,10 +49,11 @@ test('what went well one after the other is one step', () => {
       item('view', { path: 'src/none.ts', found: false }),
       item('view', { path: 'locked.ts', found: false, output: 'No access.' }),
       ran('Apply patch', { output: patch }),
-      ran('question', { output: 'Which colour? Blue\nWhich size? (no answer)' }),
+      ran('question', { output: '**Which** `size`? (no answer)\nWhich page?\n```ts\nlet a\n``` https://a.example' }),
       item('thought', { text: '**Next:** write' }),
       item('subagent', { description: 'Look around', running: true, waitingPermission: true }),
       item('subagent', { description: 'Find what the tests need' }),
+      item('subagent', { description: 'Tidy up', status: 'stopped' }),
     ),
   ).toEqual([
     'Ran 2 commands: ls',
@@ -65,10 +66,11 @@ test('what went well one after the other is one step', () => {
     'Not found: none.ts (failed)',
     'Could not read: locked.ts (failed)',
     'Edited file: a.ts, b.ts (+3 −10)',
-    'Asked a question: Which colour? Blue · Which size?',
+    'Asked a question: Which size? · Which page? · let a · https://a.example',
     'Thought: Next',
     'Look around (waiting)',
     'Find what: the tests need',
+    'Tidy up (pending)',
   ])
 })
 

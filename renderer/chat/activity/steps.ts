@@ -1,5 +1,5 @@
 import type { ActivityItem } from '#shared/contracts/chat-session.ts'
-import { collapse, cutTo } from '../../base/one-line.ts'
+import { collapse, collapseMarkdown, cutTo } from '../../base/one-line.ts'
 import type { RailStepState } from '../../ui/controls/rows/execution-rail.tsx'
 import { type ActivityCategory, describeActivityItem } from './describe-item.ts'
 import { formatElapsedShort, goesOnLater } from './labels.ts'
@@ -123,7 +123,7 @@ export function activityStepSummary({ items, batch }: ActivityStep): string {
       return cutTo(target, 56)
     case 'question':
       // The remark behind it says why.
-      return refusal ? '' : cutTo(collapse(output.trim().replace(/\n+/g, ' · ')), 64)
+      return refusal ? '' : cutTo(output.split('\n').map(collapseMarkdown).filter(Boolean).join(' · '), 64)
     case 'plan':
       return cutTo(output.split('\n', 1)[0]!, 64)
     case 'exec':
@@ -159,10 +159,12 @@ function batchSummary(items: readonly ActivityItem[], batch: ActivityBatch): str
 
 export function activityStepState({ items, batch }: ActivityStep): RailStepState {
   if (batch) return 'done'
-  const { category, failed, refusal, running } = describeActivityItem(items[0])
+  const { category, failed, refusal, running, statusTag } = describeActivityItem(items[0])
   if (running && (items[0].waitingPermission || category === 'question')) return 'waiting'
   if (refusal || goesOnLater(items[0])) return 'pending'
-  return failed ? 'failed' : running ? 'running' : 'done'
+  if (failed) return 'failed'
+  if (running) return 'running'
+  return statusTag === 'stopped' ? 'pending' : 'done'
 }
 
 /** The whole turn in one line: "Worked for 1m 5s · ran 3 commands · edited 2 files". */

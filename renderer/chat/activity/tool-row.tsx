@@ -1,5 +1,6 @@
 import { component, set, tagged } from '#platform/page/index.ts'
 import type { ActivityItem } from '#shared/contracts/chat-session.ts'
+import { CommandText } from '../../ui/code/command-text.tsx'
 import { CopyButton } from '../../ui/primitives/copy-button.tsx'
 import { ActivityRow } from './activity-row.tsx'
 import { type ActivityRowFacts, describeActivityItem } from './describe-item.ts'
@@ -60,7 +61,7 @@ export const ActivityToolRow = component<ActivityToolRowShape>('ActivityToolRow'
             <div data-slot="act-detail" data-testid={`act-tool-detail-${item.id}`}>
               {call && !isWhole && (
                 <div data-slot="act-detail-box">
-                  <pre data-slot="act-detail-pre">{call}</pre>
+                  <pre data-slot="act-detail-pre">{drawn(facts, call)}</pre>
                 </div>
               )}
               {diff &&
@@ -87,12 +88,15 @@ export const ActivityToolRow = component<ActivityToolRowShape>('ActivityToolRow'
   },
 })
 
+const drawn = ({ category }: ActivityRowFacts, text: string) =>
+  category === 'exec' ? <CommandText text={text} /> : text
+
 const ToolLine = (facts: ActivityRowFacts) => (
   <>
     <span data-slot="act-verb">{facts.verb}</span>
     {facts.target && (
       <span data-slot="act-target" title={facts.fullTarget}>
-        {facts.target}
+        {drawn(facts, facts.target)}
       </span>
     )}
     <span data-slot="act-meta">

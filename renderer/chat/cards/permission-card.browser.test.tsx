@@ -17,6 +17,17 @@ test('whoever allows a change sees the whole path of its file, and once', () => 
   expect(['/etc/hosts', '/home/ada/other/.git/hooks/pre-commit'].map(drawnFor)).toEqual([1, 1])
 })
 
+test('names in Hebrew keep their places in a command', () => {
+  const permission = { id: 'p', sessionId: 's', action: 'shell', resources: ['mv דוחות ישן "שני שמות"'], message: '' }
+  const draw = () => (
+    <PermissionCard permission={permission} wanted={wantedCall(permission)} submitting={false} onAnswer={() => {}} />
+  )
+  const words = [...show(Stage, { draw }).element.querySelectorAll('li bdi')]
+  expect(words.map(({ textContent }) => textContent)).toEqual(['mv', 'דוחות', 'ישן', '"שני שמות"'])
+  const places = words.map((word) => word.getBoundingClientRect().left)
+  expect(places).toEqual(places.toSorted((a, b) => a - b))
+})
+
 test('however long a command is, and however low the window, one sees why one is asked', async () => {
   await page.viewport(680, 413)
   const command = `${"echo 'Step by step.'\n".repeat(40)}rm -rf /home/ada/projects`

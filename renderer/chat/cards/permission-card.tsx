@@ -1,6 +1,7 @@
 import { Port, port } from '#platform/page/index.ts'
 import type { PendingPermission, PermissionReply } from '#shared/contracts/questions.ts'
 import { showHidden } from '../../base/hidden-characters.ts'
+import { CommandText } from '../../ui/code/command-text.tsx'
 import { compactDisplayPath } from '../../ui/code/display-path.ts'
 import { Icon } from '../../ui/icons/icon.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
@@ -33,6 +34,7 @@ export const PermissionCard = ({ permission, wanted, behind = false, submitting,
   const [target = ''] = targets
   // The head of a single change names its file, where it needn't shorten the path.
   const path = changes.length === 1 && targets.length === 1 && compactDisplayPath(target) === target && target
+  const drawn = (target: string) => (isCommand(action) ? <CommandText text={target} /> : target)
   // Files have their whole paths.
   const scope = action === 'edit' || action === 'write' ? '' : 'In every project:\n'
   return (
@@ -44,7 +46,7 @@ export const PermissionCard = ({ permission, wanted, behind = false, submitting,
           <span class="vx-request-title">{title}</span>
           {behind && (
             <span class="vx-request-brief">
-              <code>{targets.join(' ')}</code>
+              <code>{drawn(targets.join(' '))}</code>
               <Icon name="chevron-down" size={14} />
             </span>
           )}
@@ -57,7 +59,7 @@ export const PermissionCard = ({ permission, wanted, behind = false, submitting,
         {targets.length > 0 && !path && (
           <ul class="vx-permission-resources">
             {targets.map((target) => (
-              <li key={target}>{target}</li>
+              <li key={target}>{drawn(target)}</li>
             ))}
           </ul>
         )}
@@ -115,6 +117,8 @@ export const PermissionCard = ({ permission, wanted, behind = false, submitting,
     </Card>
   )
 }
+
+const isCommand = (action: string) => action === 'shell' || action === 'bash'
 
 /** A card that is open stays so. */
 const openOnly = (event: MouseEvent) => {

@@ -1,4 +1,5 @@
 import type { QuestionField, QuestionFieldCondition } from '#shared/contracts/questions.ts'
+import { collapseMarkdown } from '../../base/one-line.ts'
 
 /** What a person has filled in so far, by the key of the field. */
 export interface QuestionAnswers {
@@ -79,7 +80,11 @@ export function checkAnswers(
   return { answers: given }
 }
 
-export const questionFieldLabel = ({ title, description, key }: QuestionField): string => title ?? description ?? key
+/** What is asked, as Markdown. */
+export const questionOf = ({ title, description, key }: QuestionField): string => title ?? description ?? key
+
+/** The same where it can't be drawn. */
+export const questionFieldLabel = (field: QuestionField): string => collapseMarkdown(questionOf(field))
 
 /** The address of a step that is done elsewhere, if one may be led there. */
 export function safeExternalUrl(url: string | undefined): string | null {

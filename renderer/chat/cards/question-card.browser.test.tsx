@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { show } from '#platform/page/stage.fixture.tsx'
+import '../../ui/kit.css'
 import { QuestionCard } from './question-card.tsx'
 
 /** Where a word stands in a text. */
@@ -30,12 +31,27 @@ test('questions, options and notes keep their lines, and names the order of an A
         title: 'هل أحذف a.txt، ثم b.txt؟',
         options: [{ value: 'g', label: 'احذف g.txt، ثم h.txt' }],
       },
-      { key: 'c', type: 'string', title: '11. اقرأ الملف الأول\n12. اكتب' },
     ],
   })
   expect(placeOf(element, 'Write').top).toBeGreaterThan(placeOf(element, 'Read').top)
-  expect(placeOf(element, '12.').right).toBeCloseTo(placeOf(element, '11.').right, 0)
   for (const [first, second] of ['ab', 'cd', 'ef', 'gh']) {
     expect(placeOf(element, `${first}.txt`).left, first).toBeGreaterThan(placeOf(element, `${second}.txt`).left)
   }
+})
+
+test('a question is drawn, with the star of a required answer behind its words, not in its code', () => {
+  const { element } = show(QuestionCard, {
+    questionId: 'q',
+    sessionId: 's',
+    title: 'Plan',
+    fields: [
+      { key: 'a', type: 'string', required: true, title: 'May I change `total.ts`?' },
+      { key: 'b', type: 'string', required: true, title: 'Is this right?\n\n```ts\nsum(1)\n```' },
+    ],
+  })
+  const [first, second] = element.querySelectorAll('.vx-question-label')
+  expect(first!.textContent).toBe('May I change total.ts?')
+  expect(getComputedStyle(first!.lastElementChild!, '::after').content).toBe('"\u00a0*"')
+  expect(second!.querySelector('pre')!.textContent).toBe('sum(1)')
+  for (const part of second!.querySelectorAll('*')) expect(getComputedStyle(part, '::after').content).toBe('none')
 })

@@ -6,7 +6,8 @@ import { CheckboxControl } from '../../ui/controls/checkbox-control.tsx'
 import { Input } from '../../ui/controls/input.tsx'
 import { Icon } from '../../ui/icons/icon.tsx'
 import { LinkButton } from '../../ui/primitives/link-button.tsx'
-import { type QuestionAnswers, questionFieldLabel, safeExternalUrl } from './question-answers.ts'
+import { MarkdownMessage } from '../transcript/markdown/markdown-message.tsx'
+import { type QuestionAnswers, questionFieldLabel, questionOf, safeExternalUrl } from './question-answers.ts'
 import { QuestionOptions } from './question-options.tsx'
 import { Msg, type QuestionCardShape } from './question-shape.ts'
 
@@ -35,7 +36,7 @@ export const QuestionFieldView = (props: QuestionFieldProps) => {
 const BooleanField = ({ field, answers, disabled, send }: QuestionFieldProps) => (
   <div class="vx-question-field">
     <CheckboxControl
-      label={requiredLabel(field)}
+      label={field.required ? `${questionOf(field)}\u00a0*` : questionOf(field)}
       description={noteOf(field) || undefined}
       checked={answers.boolValues[field.key] === true}
       disabled={disabled}
@@ -141,19 +142,18 @@ function inputType({ type, format = '' }: QuestionField) {
 
 const Labelled = ({ field, children }: { field: QuestionField; children: ComponentChildren }) => (
   <div class="vx-question-field">
-    <span class="vx-question-label">{requiredLabel(field)}</span>
+    <MarkdownMessage
+      className={field.required ? 'vx-question-label vx-question-required' : 'vx-question-label'}
+      content={questionOf(field)}
+    />
     <Description field={field} />
     {children}
   </div>
 )
 
-/** The star never stands on a line by itself. */
-const requiredLabel = (field: QuestionField) =>
-  field.required ? `${questionFieldLabel(field)}\u00a0*` : questionFieldLabel(field)
-
 const Description = ({ field }: { field: QuestionField }) => {
   const note = noteOf(field)
-  return note ? <p class="vx-question-note">{note}</p> : null
+  return note ? <MarkdownMessage className="vx-question-note" content={note} /> : null
 }
 
 /** Only what the label doesn't say already. */

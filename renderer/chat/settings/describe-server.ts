@@ -23,8 +23,12 @@ export function describeServer(
   if (wantsSignIn) return standing({ state: 'semantic', tone: 'warn' }, 'Needs a sign-in')
   if (connection?.status === 'connected') return standing({ state: 'semantic', tone: 'ok' }, 'Connected')
   if (connection?.status !== 'failed') return standing({ state: 'working' }, 'Connecting')
-  return standing({ state: 'semantic', tone: 'alert' }, shorten(connection.error) || 'Could not connect')
+  const reason = isAway.test(connection.error) ? '' : shorten(connection.error)
+  return standing({ state: 'semantic', tone: 'alert' }, `${reason || 'Could not connect'} · ${advice}`)
 }
+
+const isAway = /^MCP HTTP status 50[234]/
+const advice = 'To try again, switch it off and on'
 
 /** Programs write a lot before they give up. More follows on the line, so that it has no full stop. */
 const shorten = (text: string) => (text.length > 200 ? `${text.slice(0, 200).trimEnd()}…` : text.replace(/\.$/, ''))

@@ -13,7 +13,7 @@ export const PermissionsSection = ({ model, desktop, onMessage }: AppPartProps) 
       rows={
         <SwitchRow
           title="Ask before tool actions"
-          subtitle="Every change waits for your word, not only what can't be taken back."
+          subtitle="Every change waits for your word, not only what can't be taken back. Unless you set it, it is on until you choose a folder."
           checked={model.interactiveApprovals}
           onChange={(enabled) => onMessage(AppMsg.SettingsToggledApprovals({ enabled }))}
         />

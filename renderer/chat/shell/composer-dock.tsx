@@ -5,8 +5,7 @@ import { AppMsg } from '../../app/model/messages.ts'
 import type { PageCommand } from '../../composer/suggest/slash-commands.ts'
 import { activeAdapterServer, SurgicalLoraBanner } from '../../rsi/view/surgical-lora.tsx'
 import { AsideCard } from '../cards/aside-card.tsx'
-import { localModelNotice } from '../cards/local-model-notice.ts'
-import { providerNotice } from '../cards/provider-notice.ts'
+import { modelNotice } from '../cards/model-notice.ts'
 import { StatusBanner } from '../cards/status-banner.tsx'
 import { type AsideAnswer, AskAside, CompactSession } from '../commands/session-commands.ts'
 import type { AppPartProps } from './app-part.ts'
@@ -79,8 +78,7 @@ export const ComposerDock = component<ComposerDockShape>('ComposerDock', {
       if (command === 'side' || command === 'btw') return send(Msg.AskedAside({ question: args }))
       tell(messageOf(command, args))
     }
-    const ofProvider = providerNotice(model, desktop)
-    const status = ofProvider === undefined ? localModelNotice(model, props.setupShown) : ofProvider
+    const status = modelNotice(model, desktop, props.setupShown)
     return (
       <div class="vx-composer-dock">
         {aside && isAskedHere(aside, model) && <AsideCard {...aside} onClose={() => send(Msg.ClosedAside())} />}

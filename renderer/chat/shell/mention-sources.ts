@@ -28,8 +28,9 @@ const externalDelegates = derive((ids: readonly DelegateId[]) => ids.map((id) =>
 const modelRows = modelPickerRows()
 
 const mentionModel = perItem(
-  ({ id, name, providerName, providerId, disabled }: ModelPickerOption): MentionModel => ({
+  ({ id, name, providerName, providerId, contextTokens, disabled }: ModelPickerOption): MentionModel => ({
     id,
+    contextTokens,
     label: name,
     disabled,
     provider: providerName ?? providerId ?? 'Vantrel',

@@ -4,6 +4,7 @@ import { readsPdfs, shouldBypassCloudAuthForSubmit } from '#shared/models/model-
 import type { AppModel } from '../../app/model/app-model.ts'
 import { draftIn, type QueuedFollowUp } from '../../app/model/composer-fields.ts'
 import { AppMsg } from '../../app/model/messages.ts'
+import { chosenContextTokens } from '../../app/model/model-rows.ts'
 import type { AppMessage } from '../../app/model/transcript.ts'
 import { readSentPrompt } from '../../app/update/compose-prompt.ts'
 import { imageRejectionText, missingProjector, modelRejectsImages } from '../../base/image-models.ts'
@@ -62,6 +63,7 @@ export const PromptField = ({ model, desktop, onMessage, onCommand }: PromptFiel
                   canEnableAttach={missingProjector(selectedModel, model.localModel) !== undefined}
                   onRequestedEnableAttach={() => onMessage(AppMsg.RequestedOpenVisionSettings())}
                   readsPdfs={readsPdfs(selectedModel)}
+                  contextTokens={chosenContextTokens(model)}
                   canReadPages={authState === 'signed_in'}
                   allowFolderAttach={desktop}
                   showModeSwitcher={desktop}

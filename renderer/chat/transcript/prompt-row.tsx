@@ -1,5 +1,6 @@
 import { component, set, tagged } from '#platform/page/index.ts'
 import { imageAnalysisPrompt } from '#shared/text/attachment-prompts.ts'
+import { chatReference } from '#shared/text/prompt-context.ts'
 import type { AppMessage } from '../../app/model/transcript.ts'
 import { type AttachedText, readPrompt } from '../../session/prompt-parts.ts'
 import { Icon } from '../../ui/icons/icon.tsx'
@@ -52,18 +53,22 @@ export const PromptRow = component<PromptRowShape>('PromptRow', {
   },
 })
 
-const Attached = ({ name, text }: AttachedText) =>
-  text ? (
+const Attached = (entry: AttachedText) =>
+  entry.text && !isChat(entry) ? (
     <details class="vx-attached">
       <summary>
         <Icon name="file-text" size={14} />
-        <span>{name}</span>
+        <span>{entry.name}</span>
       </summary>
-      <pre>{text}</pre>
+      <pre>{entry.text}</pre>
     </details>
   ) : (
     <div class="vx-attached">
       <Icon name="file-text" size={14} />
-      <span>{name}</span>
+      <span>{entry.name}</span>
     </div>
   )
+
+/** What stands below the title of one is for the agent. */
+const isChat = ({ kind, name, text }: AttachedText) =>
+  kind === 'reference' && `[Context: ${name}]\n${text}`.startsWith(chatReference(name))

@@ -20,7 +20,7 @@ export function workingStatus(
   message: AppMessage,
   { modelName, hasAsked, restsHere, serverStart }: TurnSurroundings,
 ): WorkingRowProps | null {
-  const { activity, statusDetail, statusPhase, text } = message
+  const { activity, servedName = modelName, statusDetail, statusPhase, text } = message
   // It may wait there for an answer.
   if (restsHere && !isOfThisPage(message)) return { label: 'Goes on at another computer', asIs: true }
   const running = activity.filter((item) => item.running && item.kind !== 'subagent')
@@ -32,9 +32,9 @@ export function workingStatus(
   // A status that comes while the model answers tells that it has fallen silent: the next word takes it away.
   if (statusPhase) {
     const isSentence = statusPhase.startsWith('Nothing heard')
-    return { label: statusPhase, detail: statusDetail || (isSentence ? '' : modelName), asIs: isSentence }
+    return { label: statusPhase, detail: statusDetail || (isSentence ? '' : servedName), asIs: isSentence }
   }
-  if (text) return { label: 'Responding', detail: modelName }
+  if (text) return { label: 'Responding', detail: servedName }
   if (serverStart) return { ...serverStart, asIs: true }
-  return { label: activity.length > 0 ? 'Working' : 'Starting', detail: modelName }
+  return { label: activity.length > 0 ? 'Working' : 'Starting', detail: servedName }
 }

@@ -38,14 +38,14 @@ const commands = [
   },
   {
     command: 'side',
-    description: 'Ask a side question in the right panel without interrupting this thread',
+    description: 'Ask a side question; the answer comes above the message field',
     usage: '/side [question]',
     onPage: 'with words',
     onlyAtStart: true,
   },
   {
     command: 'btw',
-    description: 'Quick side chat beside the current thread (alias for /side)',
+    description: 'The same as /side',
     usage: '/btw [question]',
     onPage: 'with words',
     onlyAtStart: true,

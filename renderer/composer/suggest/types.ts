@@ -34,6 +34,8 @@ export interface MentionModel {
   readonly provider: string
   /** It can't answer at the moment. */
   readonly disabled?: boolean
+  /** How many tokens it holds, if somebody has told. */
+  readonly contextTokens?: number
 }
 
 /** Another agent that takes tasks. */

@@ -60,6 +60,20 @@ test('a copy button says "Copied" for a moment, and only when the text is on the
   await vi.waitFor(() => expect(button.textContent).toBe('Copy'))
 })
 
+test('beside the text, programs that take HTML find what was drawn', async () => {
+  const toHtml = (button: HTMLElement) => `<div class="vx-transcript"><b>${button.ariaLabel}</b></div>`
+  const button = draw(<CopyButton copyValue="**Copy**" copyHtml={toHtml} />)
+  const field = draw(<textarea />)
+  const pasted = new Promise<DataTransfer>((take) => {
+    field.onpaste = ({ clipboardData }) => take(clipboardData!)
+  }).then((data) => [data.getData('text/plain'), data.getData('text/html')])
+  await userEvent.click(button)
+  await vi.waitFor(() => expect(button.ariaLabel).toBe('Copied'))
+  await userEvent.click(field)
+  await userEvent.keyboard('{Control>}v{/Control}')
+  expect(await pasted).toEqual(['**Copy**', expect.stringContaining(toHtml({ ariaLabel: 'Copy' } as HTMLElement))])
+})
+
 test('a status ring says what it shows', () => {
   const name = (ring: VNode) => {
     const { ariaLabel, ariaHidden, role } = draw(ring)

@@ -141,7 +141,7 @@ export const endsWell = (ending: string): boolean => ![...stops, ...failures].in
  */
 export function endReply(reply: AppMessage, event: EndedEvent, at: number, selectedModel: string): AppMessage | null {
   const { ending, stats: told } = event
-  const { startedAtMs, statusPhase: _, statusDetail: __, answerStart, ...said } = reply
+  const { startedAtMs, statusPhase: _, statusDetail: __, servedName, answerStart, ...said } = reply
   const hasStopped = wasStopped(ending)
   const hasFailed = failures.includes(ending)
   // An attempt that broke off is all there is when no other has said a word.
@@ -163,7 +163,7 @@ export function endReply(reply: AppMessage, event: EndedEvent, at: number, selec
   const isMeasured = ttftMs > 0 && !event.isByProgram
   const stats = told
     ? { ...told, model, ttftMs: told.ttftMs || ttftMs }
-    : isMeasured && measuredHere(model, ttftMs, durationMs)
+    : isMeasured && { ...measuredHere(model, ttftMs, durationMs), ...(servedName && { servedName }) }
   return {
     ...said,
     startedAtMs,

@@ -34,8 +34,10 @@ export type ReplyEvent = Extract<
  */
 export function growReply(reply: AppMessage, event: ReplyEvent, at: number): AppMessage {
   switch (event.kind) {
-    case 'turn_status':
-      return { ...reply, statusPhase: event.phase, statusDetail: event.detail }
+    case 'turn_status': {
+      const { phase, detail, servedName = reply.servedName } = event
+      return { ...reply, statusPhase: phase, statusDetail: detail, ...(servedName && { servedName }) }
+    }
     case 'answer_started': {
       const begun = event.again ? dropAnswer(reply) : endText(reply, at)
       const heard = event.again ? heardOfAnswer(reply) : ''
@@ -57,7 +59,7 @@ export function growReply(reply: AppMessage, event: ReplyEvent, at: number): App
     }
     case 'ask': {
       const command = event.command || 'command'
-      return addItem(endText(reply, at), { kind: 'command', command, output: '', running: true, startedAtMs: at })
+      return addItem(beginStep(reply, at), { kind: 'command', command, output: '', running: true, startedAtMs: at })
     }
     case 'command_output': {
       const { activity } = reply
@@ -66,10 +68,10 @@ export function growReply(reply: AppMessage, event: ReplyEvent, at: number): App
       return call ? { ...reply, activity: activity.with(index, { ...call, output: event.output }) } : reply
     }
     case 'command':
-      return endCommand(endText(reply, at), event, at)
+      return endCommand(beginStep(reply, at), event, at)
     case 'view': {
       const { path, found, output } = event
-      return addItem(endText(reply, at), { kind: 'view', path, found, output, running: false })
+      return addItem(beginStep(reply, at), { kind: 'view', path, found, output, running: false })
     }
     case 'subagent_spawned':
       return showSubagent(reply, event, at)
@@ -84,7 +86,7 @@ function dropAnswer(reply: AppMessage): AppMessage {
   return { ...reply, activity: activity.slice(0, items), text, rawText: text }
 }
 
-/** The first word or thought takes the place of the status. */
+/** The first word, thought or step takes the place of the status. */
 function hasBegun(reply: AppMessage, at: number): AppMessage {
   const { statusPhase: _, statusDetail: __, ...begun } = reply
   return { ...begun, firstTokenAtMs: reply.firstTokenAtMs ?? at }
@@ -95,6 +97,8 @@ function endText(reply: AppMessage, at: number): AppMessage {
   const { items, text } = flushSaidText({ id, text: rawText }, closeRunningThoughts(reply.activity, at))
   return { ...reply, activity: items, text, rawText: text }
 }
+
+const beginStep = (reply: AppMessage, at: number) => endText(hasBegun(reply, at), at)
 
 const addItem = (reply: AppMessage, item: Omit<ActivityItem, 'id'> & { id?: string }): AppMessage => ({
   ...reply,
@@ -148,7 +152,7 @@ function showSubagent(
     ...(subagentId && { subagentId }),
     ...(output && { output }),
   }
-  if (!row) return addItem(endText(reply, at), { id: rowId, kind: 'subagent', startedAtMs: at, ...told })
+  if (!row) return addItem(beginStep(reply, at), { id: rowId, kind: 'subagent', startedAtMs: at, ...told })
   return { ...reply, activity: reply.activity.with(index, { ...row, ...told }) }
 }
 

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { same } from '#platform/page/same.ts'
 import type { ContextChip } from '#shared/contracts/composer-payload.ts'
 import type { AgentWorkerEvent } from '#shared/ipc/events.ts'
 import type { AppModel } from '../../model/app-model.ts'
@@ -93,6 +94,8 @@ test('a reply grows from thoughts, words and deeds, and is kept', () => {
     stats: { model: signedIn.selectedModel, ttftMs: 1000, decodeMs: 8000 },
   })
   expect(lastOf(model)).not.toHaveProperty('statusPhase')
+  // Also for who says nothing.
+  expect(lastOf(play(atWork(signedIn), ask('ls'), command('ls')).model)).not.toHaveProperty('statusPhase')
   const byProgram = { kind: 'ended', ending: 'finished', text: '', conversationId: 'c', isByProgram: true } as const
   expect(lastOf(play(atWork(signedIn), reply('It is off.'), byProgram).model)).not.toHaveProperty('stats')
   expect(model).toMatchObject({ streaming: false, activeTurnId: '', conversations: [{ updatedMs: 9000 }] })
@@ -100,6 +103,13 @@ test('a reply grows from thoughts, words and deeds, and is kept', () => {
     { turnId: 'turn', text: 'There it is.', ending: 'finished', startedByHost: false },
   ])
   expect(names.filter((name) => name === 'StreamDelta')).toHaveLength(6)
+})
+
+test('an answer that was stopped bears the name of the model that gave it', () => {
+  const sending = { kind: 'turn_status', phase: 'Sending', servedName: 'llama3.2:3b', conversationId: 'c' } as const
+  const silent = { kind: 'turn_status', phase: 'Nothing heard for 2 minutes', conversationId: 'c' } as const
+  const { model } = play(atWork(local), sending, reply('One, '), silent, reply('two'), ended('interrupted'))
+  expect(lastOf(model)).toMatchObject({ stopped: true, stats: { servedName: 'llama3.2:3b' } })
 })
 
 test('of an attempt that failed nothing stays, unless it was the last to say something', () => {
@@ -192,6 +202,14 @@ test('the list of changed files is read anew after a revert, also when as many m
   const read = (of: AppModel) => (changedFiles(of) || undefined)?.args
   expect(read(shown)).toMatchObject({ cwd: '/p' })
   expect(read(model)).not.toEqual(read(shown))
+
+  // The second call still runs.
+  const steps = [ask('a'), ask('b'), command('a'), command('b')]
+  const reads = steps.map((_, index) => {
+    const { model } = play({ ...atWork(local), cwd: '/p', chatInfoOpen: true }, ...steps.slice(0, index + 1))
+    return read(model)
+  })
+  expect(reads.map((each, index) => index > 0 && same(each, reads[index - 1]))).toEqual([false, true, false, false])
 })
 
 test('a conversation loses the name of its first prompt with it, in each window that shows it', () => {

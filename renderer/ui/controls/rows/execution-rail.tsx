@@ -11,7 +11,7 @@ export interface RailStep {
   readonly kind?: 'step'
   readonly id: string
   readonly title: string
-  readonly summary?: string
+  readonly summary?: ComponentChildren
   /** The summary is a command or names files. */
   readonly isCode?: boolean
   /** Behind the summary. */
@@ -200,7 +200,7 @@ const StepHead = ({ step, rail, prefix, form, isShown }: StepProps & { isShown: 
 
 const LinearContent = ({ step, prefix }: { step: RailStep; prefix: string }) => {
   const { id, title } = step
-  const summary = step.summary?.trim()
+  const summary = typeof step.summary === 'string' ? step.summary.trim() : step.summary
   if (!summary) warnWordBudget('ExecutionRail', 'title', title, 2)
   return (
     <>
