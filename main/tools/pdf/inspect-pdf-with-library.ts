@@ -5,6 +5,7 @@ import type { PDFDocumentProxy, PDFPageProxy } from 'pdfjs-dist/legacy/build/pdf
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { readFilledIn } from './filled-in.ts'
 import { joinPdfTextItems } from './join-pdf-text-items.ts'
+import type { PagePart } from './lines-of-part.ts'
 import { parsePdfPageRange } from './page-range.ts'
 import {
   cleanPdfText,
@@ -15,7 +16,6 @@ import {
   type PdfPage,
   type PdfWish,
 } from './pdf-document.ts'
-import type { PagePart } from './read-along-tree.ts'
 
 const { getDocument, OPS, VerbosityLevel } = await loadLibrary()
 
@@ -23,7 +23,7 @@ const { getDocument, OPS, VerbosityLevel } = await loadLibrary()
 const pagesSearchedForImages = 12
 /** A table of many pages stands in the tree of each one as a whole. That takes time: what comes later is read as it's drawn. */
 const mostParts = 50_000
-const mostPagesWithTree = 100
+const mostPagesWithTree = 200
 const mostHeadings = 100
 const deepestHeading = 4
 
@@ -60,11 +60,13 @@ export async function inspectPdfWithLibrary(
     verbosity: VerbosityLevel.ERRORS,
   }).promise
   const pages: PdfPage[] = []
-  let partsLeft = file.numPages > mostPagesWithTree ? 0 : mostParts
+  let partsLeft = file.numPages > mostPagesWithTree ? -1 : mostParts
+  let parts = 0 // of the last tree, as the next one may be as large
   for (const number of parsePdfPageRange(wanted, file.numPages, maxPages)) {
     const page = await file.getPage(number)
-    const tree = partsLeft > 0 ? await page.getStructTree() : null
-    if (tree) partsLeft -= partsIn(tree)
+    const tree = parts <= partsLeft ? await page.getStructTree() : null
+    if (tree) parts = partsIn(tree)
+    partsLeft -= parts
     pages.push({ page: number, text: await readPage(page, tree), imageCount: 0 })
   }
   const metadata = await readMetadata(file)

@@ -18,7 +18,10 @@ const wordGap = 0.6
 /** In letters, for neighbours in a table or form. */
 const longestLonger = 50
 
-/** Puts lines beside the earlier ones if they are the next column of a table. What stands beside none goes in by its height. */
+/**
+ * Puts lines beside earlier ones, if they are the next column of a table, and those that stand beside none by their height. Gives
+ * whether they are.
+ */
 export function joinColumn(run: readonly Line[], lines: Line[]): boolean {
   const pairs = run.map((line) => ({ line, other: lines.findLast((other) => isNear(line, other, near)) }))
   const found = pairs.flatMap(({ line, other }) => (other ? [{ line, other }] : []))

@@ -28,6 +28,7 @@ const table = [
   ['Item', 'Tea', 'Milk'],
   ['Price', '3.50', '1.10'],
 ] as const
+const entries = ['Card payment', 'Metro Transit', 'Urban Eats', 'Quick Mart', 'Bus ride']
 const rows = 'Item  Price\nTea  3.50\nMilk  1.10'
 
 test.each<[string, readonly TextItem[], string]>([
@@ -51,6 +52,14 @@ test.each<[string, readonly TextItem[], string]>([
     'long entries with amounts, which are drawn last',
     [...column(50, paper.flat()), ...column(300, ['35.00', '4.50', '£ 9', '(17)'])],
     `${paper[0][0]}  35.00\n${paper[0][1]}  4.50\n${paper[1][0]}  £ 9\n${paper[1][1]}  (17)`,
+  ],
+  [
+    'a statement, whose entries have columns, and whose amounts are drawn last',
+    [
+      ...entries.flatMap((entry, row) => [at(50, 700 - 12 * row, `2${row}/07`), at(100, 700 - 12 * row, entry)]),
+      ...entries.flatMap((_, row) => [at(300, 700 - 12 * row, 'GB'), at(350, 700 - 12 * row, `${row}7.16`)]),
+    ],
+    entries.map((entry, row) => `2${row}/07  ${entry}  GB  ${row}7.16`).join('\n'),
   ],
   [
     'long items, whose dots are drawn first',

@@ -1,5 +1,6 @@
 import type { FilledIn } from './filled-in.ts'
 import { insert, joinColumn } from './join-lines.ts'
+import type { PagePart } from './lines-of-part.ts'
 import {
   type Line,
   linesOf,
@@ -11,7 +12,7 @@ import {
   usualLetter,
   usualTurn,
 } from './page-lines.ts'
-import { linesAlongTree, type PagePart } from './read-along-tree.ts'
+import { linesAlongTree } from './read-along-tree.ts'
 import { isReadFromRight, readLine } from './read-line.ts'
 import type { Mark } from './texts-by-mark.ts'
 

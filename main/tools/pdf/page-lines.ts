@@ -28,8 +28,6 @@ export interface Line {
   /** Where the lowest text stands, if it's a row whose cells have several lines. */
   readonly end?: number
   readonly height: number
-  /** Its text has begun on the line above. */
-  readonly isNext?: true
   readonly pieces: Piece[]
 }
 

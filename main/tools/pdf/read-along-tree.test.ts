@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { joinPdfTextItems } from './join-pdf-text-items.ts'
+import type { PagePart } from './lines-of-part.ts'
 import type { TextItem } from './page-lines.ts'
-import type { PagePart } from './read-along-tree.ts'
 import type { Mark } from './texts-by-mark.ts'
 
 const at = (x: number, y: number, str: string): TextItem => {
@@ -14,17 +14,22 @@ const marked = (number: number | undefined, ...texts: readonly (TextItem | Mark)
   { type: 'endMarkedContent' },
 ]
 type Order = readonly (number | string | Order)[]
-/** The tree of a page, given by the numbers of its marks and the names of its fields. */
-const tree = (order: Order): PagePart => ({
-  role: 'Div',
-  children: order.map((part) =>
-    typeof part === 'number'
-      ? { id: `p5R_mc${part}` }
-      : typeof part === 'string'
-        ? { id: `pdfjs_internal_id_${part}` }
-        : tree(part),
-  ),
-})
+/** The tree of a page, given by the numbers of its marks and the names of its fields. A part may begin with its role. */
+const tree = ([first = 0, ...others]: Order): PagePart => {
+  const role = typeof first === 'string' && roles.includes(first) ? first : undefined
+  const parts = role ? others : [first, ...others]
+  return {
+    role: role ?? 'Div',
+    children: parts.map((part) =>
+      typeof part === 'number'
+        ? { id: `p5R_mc${part}` }
+        : typeof part === 'string'
+          ? { id: `pdfjs_internal_id_${part}` }
+          : tree(part),
+    ),
+  }
+}
+const roles = ['P', 'TR']
 
 const left = ['Where the water was deeper than forty', 'fewer young birds left their nest, and', 'weighed less.']
 const right = ['We counted nests in three valleys from', 'March on, and weighed all young birds', 'twice.']
@@ -55,6 +60,23 @@ test.each<[string, readonly (readonly (TextItem | Mark)[])[], Order, string]>([
     ],
     [[0], [1], [2]],
     'Ada Lovelace\n1 Engine Road\nSubtotal  279.00\nDiscount  −20.00\nTotal  259.00',
+  ],
+  [
+    'a row of a table, with a list in one of its cells',
+    [
+      marked(0, at(50, 700, 'Paddle')),
+      marked(1, at(50, 688, '•')),
+      marked(2, at(80, 688, 'made of ash')),
+      marked(3, at(300, 700, '48.00')),
+    ],
+    ['TR', [[0], ['P', 1, 2]], [3]],
+    'Paddle •  made of ash  48.00',
+  ],
+  [
+    'two lists on a slide',
+    [marked(0, ...column(50, left)), marked(1, ...column(300, right.slice(1)))],
+    [[0], [1]],
+    [...left, ...right.slice(1)].join('\n'),
   ],
   [
     'two columns of text, with half-transparent paragraphs that are drawn last, and a page number',
@@ -103,10 +125,29 @@ test.each<[string, readonly (readonly (TextItem | Mark)[])[], Order, string]>([
     'Paid by card on Friday\n\n2 May  Boat  279.00',
   ],
   [
+    'a footer that the tree leaves out, with a mark for each of its words',
+    [
+      marked(0, ...column(50, left)),
+      marked(1, ...column(50, right, 600)),
+      marked(undefined, at(50, 40, 'The letters of')),
+      marked(undefined, at(125, 40, 'Ada Lovelace')),
+      marked(undefined, at(185, 42, '®')),
+      marked(undefined, at(195, 40, 'to her friends, page 7')),
+    ],
+    [0, 1],
+    [...left, `\n${right[0]}`, ...right.slice(1), '\nThe letters of Ada Lovelace® to her friends, page 7'].join('\n'),
+  ],
+  [
     'a page as it was drawn, if its tree names only a heading',
     [marked(0, at(50, 600, 'Last')), [at(50, 700, 'One'), at(50, 688, 'Two')]],
     [0],
     'One\nTwo\n\nLast',
+  ],
+  [
+    'a page as it was drawn, if its tree names all as one text',
+    [marked(0, ...column(50, ['Ada', 'Bo', 'Cy', 'Di']), ...column(300, ['Britain', 'Sweden', 'Cyprus', 'France']))],
+    [0],
+    'Ada  Britain\nBo  Sweden\nCy  Cyprus\nDi  France',
   ],
 ])('reads %s', (_, drawn, order, text) => {
   expect(joinPdfTextItems(drawn.flat(), [], tree(order))).toBe(text)
