@@ -1,6 +1,6 @@
 import path from 'node:path'
 import { type CommandPart, listing } from './command-parts.ts'
-import { found } from './fillings.ts'
+import { found, namesAmong } from './fillings.ts'
 import { isPattern } from './key-places.ts'
 import { hasOption, operandsOf } from './program-call.ts'
 
@@ -8,6 +8,8 @@ import { hasOption, operandsOf } from './program-call.ts'
 export const anyBelow = '**/*'
 /** They print what files hold. By these letters `grep` names them instead. */
 const readers = /^(?:cat|head|tail|sort|cut|awk|sed|jq|grep(?! .*-\w*[lLr])) /
+/** They print nothing: `(cd docs && ls) | xargs rm`. */
+const silent = /^(?:cd|set|sleep|test|\[\[?)$/
 /** They tell something of each file, with its name. */
 const tellers = /^(?:file|grep|printf|realpath|stat|wc|\w+sum)$/
 const listsUntracked = /^git ls-files .*(?:-\w*[oi]|--(?:others|ignored))/
@@ -21,11 +23,12 @@ export function namesFoundBy(
   wordsOf: (part: CommandPart) => readonly string[],
 ): readonly string[] | undefined {
   const names = parts.map((part) => namesFoundByOne(part, wordsOf))
-  return names.includes(undefined) ? undefined : names.flatMap((each) => each ?? [])
+  return names.every((each) => each === undefined) ? undefined : names.flatMap((each) => each ?? [anyBelow])
 }
 
 function namesFoundByOne(part: CommandPart, wordsOf: (part: CommandPart) => readonly string[]) {
   const [program = '', ...args] = wordsOf(part)
+  if (silent.test(program)) return []
   const names = operandsOf(args)
   if (program === 'find') return namesOfFind(args)
   if (part.sources?.length) {
@@ -33,7 +36,9 @@ function namesFoundByOne(part: CommandPart, wordsOf: (part: CommandPart) => read
     // `sed 's/JPG$/CR2/'`
     return program === 'sed' ? handed?.map((name) => name.replace(/[^/]+$/, '*')) : handed
   }
-  if (program === listing || program === 'echo') return names
+  // `all=($(find . -name '*.md')); rm "${all[@]}"`
+  if (program === listing || program === 'echo')
+    return names.flatMap((name) => (namesAmong(name).length > 0 ? namesAmong(name) : name))
   if (program === 'du') return names.length > 0 ? names : ['*']
   if (program === 'dirname') return names.map((name) => path.posix.dirname(name))
   if (program === 'basename') return names.slice(0, 1).map((name) => path.posix.basename(name, names[1]))

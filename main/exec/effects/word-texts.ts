@@ -1,10 +1,12 @@
 import type {
   ArithmeticExpression,
   BraceExpansionPart,
+  CommandExpansionPart,
   HereDoc,
   ParameterExpansionPart,
   ParameterOperation,
   ParsedScript,
+  ProcessSubstitutionPart,
   TestExpression,
   Word,
   WordPart,
@@ -48,18 +50,24 @@ function textOfPart(part: WordPart, run: Run): string {
     case 'ParameterExpansion':
       return textOfParameter(part, run)
     case 'CommandExpansion':
-      return run(part.script)
+      return run(wholeScriptOf(part))
     case 'ArithmeticExpansion':
       readSum(part.expression, part.text.slice(2), run)
       return found
     case 'ProcessSubstitution':
-      run(part.script, part.operator === '>')
+      run(wholeScriptOf(part), part.operator === '>')
       return innerCommands
     case 'ExtendedGlob': // zsh runs a command by `*(e:b:)`.
       throw new Unreadable()
     default:
       throw new Unreadable(part satisfies never)
   }
+}
+
+/** The library ends a pattern at its first slash, even within commands: `${a/$(ls /b)/c}`. Then no bracket closes them. */
+function wholeScriptOf({ end, script }: CommandExpansionPart | ProcessSubstitutionPart): ParsedScript | undefined {
+  if (script?.end === end && script.source === undefined) throw new Unreadable()
+  return script
 }
 
 /** Beyond a certain depth, the library takes for text what the shell fills in, and always where a line breaks behind its `$`. */
@@ -141,8 +149,8 @@ export function readSum(sum: ArithmeticExpression | undefined, text: string, run
       plain(text)
       return
     case 'ArithmeticWord':
-      // Commands after all: `$((ls a); ls)`.
-      if (/\s/.test(sum.value)) throw new Unreadable()
+      // Commands after all: `$((ls a); ls)`. A place in a list is another sum: `a[i + 1]`.
+      if (/\s/.test(sum.value.replace(/^\w+\[.*\]$/s, ''))) throw new Unreadable()
       if (sum.parts) joined(sum.parts, run)
       else plain(sum.value)
       return

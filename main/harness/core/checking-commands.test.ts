@@ -27,6 +27,7 @@ test.each([
   ['npm test &', { exit: 0 }, 'unknown'],
   ['cd app && (ls; cat test.txt)', { exit: 0 }, undefined],
   ['. .venv/bin/activate && pytest', { exit: 1 }, 'failed'],
+  ['log=$(mktemp) && npm test > "$log"', { exit: 0 }, 'passed'],
   ['python3 -m pip install pytest', { exit: 0 }, undefined],
   ['./gradlew build -x test', { exit: 1 }, 'unknown'],
   ['mvn -q test-compile', { exit: 1 }, 'unknown'],

@@ -8,7 +8,7 @@ const looking =
   /^(?:(?:ls|cat|nl|od|head|tail|wc|pwd|cd|pushd|popd|e?grep|fgrep|rg|find|fd|tree|file|stat|du|df|which|type|whereis|env|printenv|echo|printf|true|test|\[|date|whoami|uname|ps|sleep|less|more|diff|cmp|sort|uniq|cut|tr|awk|sed|jq|tee|xxd|basename|dirname|realpath|readlink)(?=\s|$)|git (?:status|log|diff|show|blame|rev-parse|ls-files|grep|describe|reflog)\b)/
 /** They change something, and show no more. */
 const preparing =
-  /^(?:(?:git|mkdir|rm|cp|mv|ln|touch|chmod|kill|pkill|export|set|source|\.|apt|apt-get|brew|(?:\.{0,2}\/)*configure|(?:python[\d.]* -m |uv )?pip3?|pipx)(?=\s|$)|(?:npm|pnpm|yarn|bun|cargo|go|gem|bundle|uv|poetry|composer) (?:install|ci|i|add|remove|get|update|sync|fetch|mod)\b|(?:bundle|yarn)(?= -|$))/
+  /^(?:(?:git|mkdir|mktemp|rm|cp|mv|ln|touch|chmod|kill|pkill|export|set|source|\.|apt|apt-get|brew|(?:\.{0,2}\/)*configure|(?:python[\d.]* -m |uv )?pip3?|pipx)(?=\s|$)|(?:npm|pnpm|yarn|bun|cargo|go|gem|bundle|uv|poetry|composer) (?:install|ci|i|add|remove|get|update|sync|fetch|mod)\b|(?:bundle|yarn)(?= -|$))/
 /** `ruff format tests` names a folder, and `pytest mypy.py` a file. */
 const linting =
   /^(?:(?:npx|bunx|yarn|pnpm(?: exec)?|(?:uv|poetry) run|bundle exec|python[\d.]* -m) )?(?:\S*\/)?(?:tsc|eslint|biome|prettier|stylelint|ruff|black|isort|flake8|pylint|mypy|pyright|rubocop|clang-tidy|cargo (?:clippy|fmt)|go vet)(?=\s|$)/

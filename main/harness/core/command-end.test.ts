@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { exitCodesIn } from './command-end.ts'
+import { commandsIn, exitCodesIn } from './command-end.ts'
 
 test.each<[line: string, exit: number, pipe: readonly number[] | undefined, code: number | undefined]>([
   ['npm test', 1, undefined, 1],
@@ -27,6 +27,10 @@ test.each<[line: string, exit: number, pipe: readonly number[] | undefined, code
   expect(exitCodesIn(line, { exit, pipe })('npm test')).toBe(code)
 })
 
+test('what a shell reads as if it were typed is no command of the line', () => {
+  expect(['bash', 'sh < a.sh', "bash <<'END'\nnpm test\nEND"].flatMap(commandsIn)).toEqual(['bash', 'sh', 'bash'])
+})
+
 test('a check may be a line itself', () => {
   const check = 'npm run build; grep -q ready dist/log'
   expect(exitCodesIn(check, { exit: 1 })(check)).toBe(1)
@@ -35,4 +39,11 @@ test('a check may be a line itself', () => {
   expect(exitCodesIn('cd lib && npm test | tail', { exit: 0, pipe: [0, 0] })('cd app && npm test')).toBeUndefined()
   expect(exitCodesIn('npm test | tail', { exit: 0 })('npm test | tail')).toBeUndefined()
   expect(exitCodesIn('for a in b; do false; done', { exit: 1 })('for a in b; do false; done')).toBe(1)
+})
+
+test('a command of a line is found in it again, whatever its message holds', () => {
+  const commit = `git commit -m "$(cat <<'EOF'\nIt's done\nEOF\n)"`
+  const line = `ROOT="$(pwd)" && ${commit}`
+  expect(commandsIn(line)).toEqual(['pwd', commit])
+  expect(exitCodesIn(line, { exit: 1 })(commit)).toBe(1)
 })

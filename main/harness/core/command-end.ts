@@ -1,5 +1,5 @@
 import { type Command, forEachChild, type PipelineNode, type Script, type SyntaxNode } from 'unbash'
-import { readShellLine, wordsAsWritten } from '../../base/processes/shell-line.ts'
+import { nodesBelow, readShellLine, wordsAsWritten } from '../../base/processes/shell-line.ts'
 
 /** How a command line has ended. */
 export interface CommandEnd {
@@ -48,10 +48,8 @@ export function exitCodesIn(line: string, end: CommandEnd): (command: string) =>
 /** The single commands of a line, also within brackets and loops. A line that can't be read counts as one without a name. */
 export function commandsIn(line: string): readonly string[] {
   const tree = treeOf(line)
-  return tree ? commandsBelow(tree).filter((command) => !onlySetting.test(command)) : ['']
+  return tree ? commandsBelow(tree) : ['']
 }
-/** Nothing runs by it. */
-const onlySetting = /^(?:\w+=[^`(]*)?$/
 
 /** Of the commands of one pipe in a line. */
 function exitCodesAt(pipes: readonly Pipe[], at: number, { exit, pipe }: CommandEnd): readonly (number | undefined)[] {
@@ -98,14 +96,17 @@ function treeOf(line: string): Script | undefined {
   const [only, ...others] = tree?.commands ?? []
   if (others.length > 0 || only?.background || only?.command.type !== 'Command') return tree
   const words = [only.command.name, ...only.command.args].map((word) => (word?.type === 'Word' ? word.value : ''))
-  const isShell =
-    /^(?:\S*\/)?(?:ba|z)?sh$/.test(words[0]!) && words.findIndex((word) => /^-\w*c$/.test(word)) === words.length - 2
-  return isShell ? treeOf(words.at(-1)!) : tree
+  const order = words.findIndex((word) => /^-\w*c$/.test(word))
+  const isInShell = /^(?:\S*\/)?(?:ba|z)?sh$/.test(words[0]!) && order > 0 && order === words.length - 2
+  return isInShell ? treeOf(words.at(-1)!) : tree
 }
 
-/** Not those within words. */
+/** Not those within words, unless nothing else runs: `out=$(npm test)`. */
 function commandsBelow(node: SyntaxNode): readonly string[] {
-  if (node.type === 'Command') return [textOf(node)]
+  if (node.type === 'Command') {
+    const run = node.name ? [node] : node.prefix.flatMap(nodesBelow)
+    return run.flatMap((each) => (each.type === 'Command' && each.name ? textOf(each) : []))
+  }
   const commands: string[] = []
   if (node.type !== 'Word' && node.type !== 'HereDoc')
     forEachChild(node, (child) => void commands.push(...commandsBelow(child)))
@@ -114,7 +115,7 @@ function commandsBelow(node: SyntaxNode): readonly string[] {
 
 const setting = /^\w+=/
 
-/** Without what its output is written to and what goes before it. */
+/** Without what its output is written to and what goes before it. As it was written, so that it can be read again. */
 function textOf(command: Command): string {
   const words = wordsAsWritten(command)
   const isBefore = (word: string, index: number) =>
@@ -123,8 +124,7 @@ function textOf(command: Command): string {
     (word === 'env' && setting.test(words[index + 1] ?? '')) ||
     (setting.test(word) && words[0] === 'env')
   const start = words.findIndex((word, index) => !isBefore(word, index))
-  const settings = command.prefix.flatMap((each) => (each.type === 'Assignment' ? each.text : []))
-  return onOneLine((words.length > 0 ? words.slice(Math.max(0, start)) : settings).join(' '))
+  return words.slice(Math.max(0, start)).join(' ')
 }
 
 const onOneLine = (text: string) => text.replace(/\s+/g, ' ').trim()

@@ -195,6 +195,7 @@ const hostile = [
     ...['case a in $(…)) ls;; esac', 'case $(…) in a) ls;; esac', 'case a in b) ls;; *) …;; esac', `echo \${a:-$(…)}`],
     ...[
       `echo \${a/b/$(…)}`,
+      `echo \${a/$(ls \\)/b; …)/b}`,
       `echo \${a[$(…)]}`,
       `echo \${a:$(…):1}`,
       'echo $((1+$(…)))',

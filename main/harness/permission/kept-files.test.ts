@@ -131,6 +131,10 @@ test('only what neither git nor the copies have is lost', async () => {
     "find . -name 'b.*' -delete",
     'cp a.txt disc.iso',
     "find . -name 'b.iso' -exec cp {} data ';'",
+    "(set -e; find . -name 'b.*') | xargs rm",
+    `all=($(find . -name 'b.*')); rm "\${all[@]}"`,
+    "{ git diff --name-only; find . -name 'b.*'; } | xargs rm",
+    "(cd data && find . -name 'b.*') | sed 's#^#data/#' | xargs rm",
   ]
   const ofNone = [
     'rm a.txt',
