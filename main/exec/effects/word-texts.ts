@@ -111,10 +111,17 @@ function numbersFrom(start: number, end: number, digits: number): string {
 
 /** Of `${…}`. */
 function textOfParameter({ index, operation, parameter, prefix }: ParameterExpansionPart, run: Run): string {
-  if (index) textOfWord(index, run)
+  if (index) textWithin(index, run)
   const change = operation ? textOfChange(operation, run) : ''
   if (prefix) return prefix === '#' ? found : unknown
   return change ? fillingOf(parameter + change) : variable(parameter)
+}
+
+/** Of a word between the braces. In a text behind `<<END`, and where the shell counts, quotation marks hold nothing back there. */
+function textWithin(word: Word, run: Run): string {
+  for (const { text, type } of word.parts ?? [])
+    if (/^(?:Single|AnsiC)Quoted$/.test(type) && /`|\$\(/.test(text)) throw new Unreadable()
+  return textOfWord(word, run)
 }
 
 /** What is done to the value, as `fillingOf` reads it. */
@@ -122,15 +129,15 @@ function textOfChange(operation: ParameterOperation, run: Run): string {
   switch (operation.type) {
     case 'Default':
     case 'Remove':
-      return operation.operator + textOfWord(operation.operand, run)
+      return operation.operator + textWithin(operation.operand, run)
     case 'Replace': {
       const { operator, pattern, replacement } = operation
-      return `${operator}${textOfWord(pattern, run)}/${textOfWord(replacement, run)}`
+      return `${operator}${textWithin(pattern, run)}/${textWithin(replacement, run)}`
     }
     case 'CaseModification':
-      return operation.operator + (operation.operand ? textOfWord(operation.operand, run) : '')
+      return operation.operator + (operation.operand ? textWithin(operation.operand, run) : '')
     case 'Slice':
-      for (const word of [operation.offset, operation.length]) if (word) textOfWord(word, run)
+      for (const word of [operation.offset, operation.length]) if (word) textWithin(word, run)
       return unknown
     case 'Names':
       return unknown
