@@ -46,9 +46,13 @@ export const patienceMs = 3000
 export const unsavedFiles = (folder: string, patience = patienceMs): Promise<UnsavedFiles> =>
   lookAt(folder, mostListed, (look) => look.begin(), patience)
 
-/** These files, and all in these folders, as if there were no git: as many as can be kept. */
-export const filesAt = (folder: string, places: readonly string[], patience: number): Promise<UnsavedFiles> =>
-  lookAt(folder, mostKept, (look) => look.list(places), patience)
+/** These files, and all in these folders, as if there were no git. */
+export const filesAt = (
+  folder: string,
+  places: readonly string[],
+  most: number,
+  patience: number,
+): Promise<UnsavedFiles> => lookAt(folder, most, (look) => look.list(places), patience)
 
 async function lookAt(
   folder: string,

@@ -107,6 +107,14 @@ test('what a line makes under a name with stars or in a new folder is found afte
   }
 })
 
+test('all that a line makes is found afterwards, also if it is more than can be kept', async () => {
+  const { cwd, kept } = await project(Array.from({ length: 1001 }, (_, index) => `${index}.txt`))
+  const line = 'mkdir a b && cp *.txt a && cp *.txt b'
+  const { findOthers } = await kept(line)
+  execFileSync('sh', ['-c', line], { cwd })
+  expect(await findOthers?.()).toHaveLength(2002)
+})
+
 test('in a folder with more files than are looked through, new is only what a line names', async () => {
   const pictures = Array.from({ length: 1001 }, (_, index) => `pictures/${index}`)
   const { cwd, git, keep, kept } = await project(['draft', 'src/a.ts', 'dist/a.js', ...pictures])

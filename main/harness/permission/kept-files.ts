@@ -12,7 +12,7 @@ import type { CommandChanges } from '../../exec/workspace/command-changes.ts'
 import { ownEntriesBelow } from '../../exec/workspace/entries-below.ts'
 import { isCached, isMadeAnew, isOutput } from '../../exec/workspace/made-anew.ts'
 import { isInside } from '../../exec/workspace/paths.ts'
-import { areUnsaved, filesAt, mostKept, unsavedFiles } from '../../exec/workspace/unsaved-files.ts'
+import { areUnsaved, filesAt, mostKept, mostListed, unsavedFiles } from '../../exec/workspace/unsaved-files.ts'
 import { mayChangeThings } from '../core/checking-commands.ts'
 import type { MadeFiles } from './made-files.ts'
 
@@ -75,8 +75,11 @@ export async function filesToKeep(
     async findOthers() {
       await made.note(missing, begun)
       // A name may stand for more by now: `mkdir new; mv *.md new`.
-      const now = await filesOf(changing, project)
-      return [...now.named.files.keys()].filter((file) => !paths.includes(file)).map((file) => ({ path: file }))
+      const now = await filesOf(changing, project, mostListed)
+      const known = new Set(paths)
+      const others = [...now.named.files.keys()].filter((file) => !known.has(file)).map((file) => ({ path: file }))
+      // Too many have come to look them up.
+      return [...others, ...now.unlisted.map(uncovered)]
     },
   }
   if (areAllNamed && !effects.some(({ isMisleading }) => isMisleading)) return ofNamed
@@ -192,7 +195,7 @@ interface Endangered {
 }
 
 /** What commands name, and what git throws away by them. */
-async function filesOf(effects: readonly JudgedEffect[], { cwd, places }: Project) {
+async function filesOf(effects: readonly JudgedEffect[], { cwd, places }: Project, most = mostKept) {
   const folder = places.follow(cwd)
   const names = new Set<string>()
   const seen = new Set<string>()
@@ -220,7 +223,7 @@ async function filesOf(effects: readonly JudgedEffect[], { cwd, places }: Projec
   )
   return {
     names: [...names],
-    named: await filesAt(folder, [...found], patienceMs),
+    named: await filesAt(folder, [...found], most, patienceMs),
     /** Folders in which there is too much to look through. */
     unlisted,
     discarded: {
