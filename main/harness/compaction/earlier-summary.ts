@@ -7,7 +7,7 @@ import {
 } from '../core/checkpoint.ts'
 import type { PlainMessage } from '../core/messages.ts'
 import { neutraliseTranscriptLabels } from './quoted-labels.ts'
-import { cutAt, restoredSections, typedPrompt } from './typed-prompt.ts'
+import { cutAt, requestOf, restoredSections, typedPrompt } from './typed-prompt.ts'
 
 /** What the person wants now: their newest words, or those that an earlier summary has kept. "" when there are none. */
 export const findCurrentUserRequest = (messages: readonly PlainMessage[]): string =>
@@ -17,7 +17,7 @@ export const findCurrentUserRequest = (messages: readonly PlainMessage[]): strin
 export function* requestsIn(messages: readonly PlainMessage[]): Generator<string, undefined> {
   for (const { role, text } of messages.toReversed()) {
     if (role !== 'user') continue
-    const requests = isCompactedContextText(text) ? requestsOfSummary(text) : [typedPrompt(text)]
+    const requests = isCompactedContextText(text) ? requestsOfSummary(text) : [requestOf(text)]
     yield* requests.filter(Boolean)
   }
 }

@@ -1,4 +1,4 @@
-import { typedPrompt as withoutAttachments } from '#shared/text/prompt-context.ts'
+import { typedPrompt as withoutAttachments, withoutRecall } from '#shared/text/prompt-context.ts'
 import { isCheckpoint, isCompactedContextText, summaryHeadings } from '../core/checkpoint.ts'
 
 /** Begins the message that tells a session what was said before on other computers. */
@@ -8,11 +8,22 @@ export const cloudHistoryTitle = 'Prior conversation history synced from Vantrel
  * What a person has typed of a message of the user, "" when that is nothing. Only this may become a goal, a rule or a
  * title: such a message also brings notes of the program, documents and knowledge, and some are not the person's at all.
  */
-export function typedPrompt(text: string): string {
+export const typedPrompt = (text: string): string => withoutAttachments(sentIn(text))
+
+/** Stands for the wish of a person who has pasted or attached something without a word. Else an older one would come back. */
+export const wordlessRequest = 'Look at what was attached last.'
+
+/** What a person wants with a message, "" when it isn't theirs. */
+export function requestOf(text: string): string {
+  const sent = sentIn(text)
+  return withoutAttachments(sent) || (withoutRecall(sent) && wordlessRequest)
+}
+
+function sentIn(text: string): string {
   if (isCheckpoint(text) || isCompactedContextText(text) || text.startsWith(cloudHistoryTitle)) return ''
   const [, forkDirective] = /<fork_directive>\n([\s\S]*)\n<\/fork_directive>/.exec(text) ?? []
   const said = (forkDirective ?? text).replace(programBlocks, '').replace(programLines, '').trim()
-  return withoutAttachments(cutAt(said.replace(engineOpening, ''), restoredSections))
+  return cutAt(said.replace(engineOpening, ''), restoredSections)
 }
 
 /** Reminders, briefings, and what ended in the background. One that was cut in the middle has no end. */

@@ -3,7 +3,7 @@ import { Effect } from 'effect'
 import { type EngineSessionMessage, lastRefusal, type ModelMessage } from '#platform/engine/index.ts'
 import { writeFileAtomic } from '../../base/files/atomic-file.ts'
 import { longestPrompt } from '../compaction/summary-transcript.ts'
-import { typedPrompt } from '../compaction/typed-prompt.ts'
+import { requestOf } from '../compaction/typed-prompt.ts'
 import type { HarnessPluginContext } from '../context.ts'
 import { goOnWith, isCheckpoint } from '../core/checkpoint.ts'
 import { messageText } from '../core/messages.ts'
@@ -108,7 +108,7 @@ const hasFiles = ({ content }: ModelMessage) =>
 function openRequest(past: Transcript, standing: readonly ModelMessage[]): string {
   const turn = past.slice(past.findLastIndex(({ type }) => type === 'idle') + 1)
   const replaced = turn.filter(({ id }) => !standing.some((message) => message.id === id))
-  const typed = replaced.flatMap((message) => (message.type === 'user' ? typedPrompt(message.text) || [] : []))
+  const typed = replaced.flatMap((message) => (message.type === 'user' ? requestOf(message.text) || [] : []))
   return truncateMiddle(typed.join('\n\n'), longestPrompt)
 }
 

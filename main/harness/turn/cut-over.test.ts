@@ -50,6 +50,16 @@ test.each([
   expect(begunAnew.length).toBeGreaterThan(1)
 })
 
+test('an order that was carried out does not come back when logs without a word follow it', async () => {
+  const { ask, sent } = await startLocalHarness({ answers: Array.from({ length: 4 }, () => ['Done.']) })
+  await ask('Delete the branch.')
+  const log = attachedFileBlock({ name: 'log.txt', mimeType: 'text/plain', extractedText: 'It fails. '.repeat(4500) })
+  for (let pasted = 0; pasted < 3; pasted++) await ask(log)
+  const told = JSON.stringify(sent().at(-1))
+  expect(told).toContain('Current user request:\\nLook at what was attached last.')
+  expect(told).not.toContain('Go on with it')
+})
+
 test('after a restart a conversation begins as it did before', async () => {
   const answers = [['It is built. '.repeat(1000)], ['It is blue.'], ['Yes.']]
   const { ask, engine, model, sessionID, wait } = await startTestHarness({ answers })

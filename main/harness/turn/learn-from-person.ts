@@ -1,5 +1,6 @@
 import type { ModelMessage } from '#platform/engine/index.ts'
 import { findCurrentUserRequest } from '../compaction/earlier-summary.ts'
+import { wordlessRequest } from '../compaction/typed-prompt.ts'
 import { extractUserSecurityConstraints } from '../compaction/user-constraints.ts'
 import type { HarnessSessionState } from '../core/harness-session.ts'
 import { messageText, toPlainConversationMessages } from '../core/messages.ts'
@@ -24,9 +25,10 @@ export function learnFromPerson(
   memory.learned = new Set(own.flatMap(({ id }) => id ?? []))
   const news = toPlainConversationMessages(own.filter(isNew))
   if (news.length === 0) return
-  const goals = news.flatMap((message) => endsOfPrompt(findCurrentUserRequest([message])) || [])
-  state.originalUserGoal ||= goals[0] ?? ''
-  state.latestUserTurnText = goals.at(-1) ?? state.latestUserTurnText
+  const requests = news.flatMap((message) => endsOfPrompt(findCurrentUserRequest([message])) || [])
+  state.originalUserGoal ||= requests.find((request) => request !== wordlessRequest) ?? ''
+  // Without a goal yet, the next words are to become it.
+  if (state.originalUserGoal) state.latestUserTurnText = requests.at(-1) ?? state.latestUserTurnText
   state.userSecurityConstraints = extractUserSecurityConstraints(news, state.userSecurityConstraints)
   // After a compaction in mid-turn, too, no message is known. What was proven for the goal still is.
   if (known.size === 0 && state.goalModeStatus !== 'active') takeUpGoal(state, messages)

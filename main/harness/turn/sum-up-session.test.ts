@@ -180,6 +180,19 @@ test('a prompt that is too long for the model fails in plain words, and the next
   expect((await transcript()).at(-2)).toMatchObject({ content: [{ text: 'Yes.' }] })
 })
 
+test.each(['quorlix', 'own'])(
+  'a model of %s that has no room for the instructions is called too small',
+  async (provider) => {
+    const { ask, transcript } = await startLocalHarness({
+      provider,
+      aside: () => ({ status: 400, error: 'The request exceeds the available context size.' }),
+    })
+    await ask('Hello there').catch(() => {})
+    await ask('Hello?').catch(() => {})
+    expect(JSON.stringify((await transcript()).at(-1))).toContain('"This model is too small for agents.\\nIt should')
+  },
+)
+
 test('Agent Tavik goes on from its ledger', async () => {
   const tavik = new AgentTavik()
   const { harness, home, sessionID } = await startTestHarness({ neighbours: { tavik, sidecars: tavik.sidecars } })
