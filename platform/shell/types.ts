@@ -346,7 +346,8 @@ export interface ShellFiles {
   openExternal(url: string): Promise<void>
   /** "" or the error text. */
   openPath(path: string): Promise<string>
-  showInFolder(path: string): boolean
+  /** False when it doesn't exist, or no program shows it. */
+  showInFolder(path: string): Promise<boolean>
 }
 
 export interface StringCipher {

@@ -46,7 +46,8 @@ export const fileInvokes = invokeFamily<FileCalls, FileHost>({
   },
   async ideRevealPath({ activeCwd }, { relPath }) {
     const found = await resolveWorkspacePath(activeCwd, textOf(relPath) ?? '')
-    return found && revealInFileManager(found.absPath) ? { ok: true } : { ok: false, error: missing }
+    if (!found) return { ok: false, error: missing }
+    return (await revealInFileManager(found.absPath)) ? { ok: true } : { ok: false, error: noFileManager }
   },
   ideDetectApps: async () => ({ apps: await detectExternalApps() }),
   async ideOpenInApp({ activeCwd, prefs }, { appId, relPath }) {
@@ -69,6 +70,7 @@ export const fileInvokes = invokeFamily<FileCalls, FileHost>({
 })
 
 const missing = 'Path not found in workspace.'
+const noFileManager = 'No program here opens folders'
 
 async function pickFolder(host: FileHost) {
   if (mayChangeFolder(host)) await host.pickWorkingDirectory()

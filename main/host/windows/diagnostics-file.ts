@@ -29,7 +29,7 @@ export async function exportDiagnosticsFile(
   try {
     const record = { ...describeProgram(), ...build() }
     await writeFileAtomic(file, `${JSON.stringify(record, withoutSecrets, 2)}\n`)
-    if (reveal ?? !given) desktopShell.files.showInFolder(file)
+    if (reveal ?? !given) void desktopShell.files.showInFolder(file)
     return { ok: true, path: file }
   } catch (error) {
     return { ok: false, error: messageOf(error) }

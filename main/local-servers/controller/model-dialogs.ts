@@ -19,11 +19,11 @@ export function modelDialogs(window: () => ShellWindow | null): DesktopActions {
   }
   const first = (files: readonly string[]) => files[0] ?? null
   return {
-    async confirmDelete(file) {
+    async confirmDelete(file, name = path.basename(file)) {
       const answer = await desktopShell.dialogs.message(window(), {
         kind: 'warning',
         title: 'Delete model file',
-        message: `Delete “${path.basename(file)}”?`,
+        message: `Delete “${name}”?`,
         detail: `${file}\nThe program can't fetch this file again.`,
         buttons: ['Cancel', 'Delete'],
         defaultId: 0,

@@ -28,8 +28,8 @@ test.runIf(process.platform === 'linux')(
     platform.mockRestore()
     await files.openExternal('mailto:"ada" ,a@b.test')
     writeFileSync(join(folder, 'a, b'), '')
-    files.showInFolder(join(folder, 'a, b'))
-    await vi.waitUntil(() => readFileSync(calls, 'utf8').endsWith(`explorer.exe|1|/select,"${folder}/a, b"\n`))
+    await files.showInFolder(join(folder, 'a, b'))
+    expect(readFileSync(calls, 'utf8')).toContain(`explorer.exe|1|/select,"${folder}/a, b"\n`)
     expect(readFileSync(calls, 'utf8')).toContain('explorer.exe|1|"mailto:%22ada%22 ,a@b.test"\n')
   },
 )
@@ -44,11 +44,13 @@ test.runIf(process.platform === 'linux')(
     }
     expect(await files.openPath(join(folder, 'missing'))).toContain('does not exist')
     expect(await files.openPath(calls)).toBe('')
-    expect(files.showInFolder(join(folder, 'missing'))).toBe(false)
+    expect(await files.showInFolder(join(folder, 'missing'))).toBe(false)
     writeFileSync(join(folder, "it's"), '')
-    expect(files.showInFolder(join(folder, "it's"))).toBe(true)
-    await vi.waitUntil(() => readFileSync(calls, 'utf8').endsWith(`xdg-open|1|${folder}\n`))
+    expect(await files.showInFolder(join(folder, "it's"))).toBe(true)
+    expect(readFileSync(calls, 'utf8')).toContain(`xdg-open|1|${folder}\n`)
     expect(readFileSync(calls, 'utf8')).toContain('xdg-open|1|https://example.org/a%20b?x=$(id)\n')
     expect(readFileSync(calls, 'utf8')).toContain(`['file://${folder}/it%27s']`)
+    writeFileSync(join(folder, 'xdg-open'), '#!/bin/sh\nexit 3\n')
+    expect(await files.showInFolder(calls)).toBe(false)
   },
 )

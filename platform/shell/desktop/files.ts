@@ -54,12 +54,12 @@ export function createFiles(env: NodeJS.ProcessEnv): ShellFiles {
 
   const open = (target: string) => start(opener.open(target))
 
-  async function reveal(path: string): Promise<void> {
+  async function reveal(path: string): Promise<boolean> {
     const command = opener.reveal(path)
-    if (opener !== linux) return void (await start(command))
+    if (opener !== linux) return start(command)
     const [program, ...args] = command
     const { code } = await runTool(program, args, env)
-    if (code !== 0) await open(dirname(path)) // a file manager that can only open folders
+    return code === 0 || open(dirname(path)) // a file manager that can only open folders
   }
 
   return {
@@ -73,11 +73,9 @@ export function createFiles(env: NodeJS.ProcessEnv): ShellFiles {
       if (!existsSync(target)) return `${target} does not exist.`
       return (await open(target)) ? '' : `No program could open ${target}`
     },
-    showInFolder(path) {
+    async showInFolder(path) {
       const target = resolve(path)
-      if (!existsSync(target)) return false
-      void reveal(target)
-      return true
+      return existsSync(target) && reveal(target)
     },
   }
 }

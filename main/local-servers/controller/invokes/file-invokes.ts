@@ -36,16 +36,23 @@ export const fileInvokes = invokeFamily<ModelFileCalls, ModelDesk>({
     await desk.ensureProbed()
     const id = trimmedTextOf(variantId) ?? desk.activeVariant('zuzurav').id
     const [file] = ownFiles(desk, id)
-    if (!file) return { ok: true, manifest: await desk.transfers.verifyVariant(id) }
-    // Nobody knows its digest.
-    const refusal = await validateModelFileHeader(file, 'any chat model')
-    return refusal ? { ok: false, error: refusal } : { ok: true, manifest: null }
+    const refusal = file && (await validateModelFileHeader(file, 'any chat model'))
+    if (refusal) return { ok: false, error: refusal }
+    const manifest = file ? null : await desk.transfers.verifyVariant(id)
+    // Nobody knows the digest of what a person has brought, but its server tells whether something is missing.
+    if (isQwen4VariantId(id) && desk.knownVariant(id).isCustom) {
+      await desk.qwen4.refuseUnknownModel(file ?? desk.store.weightsPath({ id }))
+    }
+    return { ok: true, manifest }
   },
   async localModelDelete(desk, { variantId }) {
-    const { activeVariant, desktop, isTurnActive, qwen4, transfers, zuzurav } = desk
+    const { activeVariant, desktop, isTurnActive, qwen4, store, transfers, zuzurav } = desk
     const id = trimmedTextOf(variantId) ?? activeVariant('zuzurav').id
     const files = ownFiles(desk, id)
-    if (files[0] && !(await desktop.confirmDelete(files[0]))) return { ok: false, canceled: true }
+    const { installed, sourceName } = store.getStatus(id)
+    const isImported = installed && store.getVariant(id).isCustom
+    const lost = isImported ? store.weightsPath({ id }) : files[0]
+    if (lost && !(await desktop.confirmDelete(lost, sourceName))) return { ok: false, canceled: true }
     await transfers.deleteVariant(id, {
       isTurnActive,
       async stopServer() {
