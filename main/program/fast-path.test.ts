@@ -55,6 +55,26 @@ test('nobody hears that all is ready while there is no model, or one that could 
   }
 })
 
+test('nor once their own server has gone', async () => {
+  const { model, page, runtime, say } = await startTestRuntime()
+  await runtime.localServers.qwen4.lookForServer()
+  await model.close()
+  for (const [conversationId, text] of Object.entries({ c1: hi, c2: 'what model are you' })) {
+    say({ method: 'submit', conversationId, text })
+    await page.hears({ kind: 'ended', ending: 'error', conversationId })
+  }
+})
+
+test('who asks for the model hears which one answers on their own server', async () => {
+  const { model, page, runtime, say } = await startTestRuntime({
+    routes: { 'GET /v1/models': { data: [{ id: 'qwen3-coder-30b' }] } },
+  })
+  await runtime.localServers.qwen4.lookForServer()
+  say({ method: 'submit', conversationId: 'c1', text: 'what model are you' })
+  const server = `on **${new URL(model.url).host}** (qwen3-coder-30b · your own server · HTTP · $0.00)`
+  await page.hears({ kind: 'reply', text: expect.stringContaining(server) })
+})
+
 test('what may be meant for the agent reaches it: an answer, or a word while a task is open', async () => {
   const { model, page, runtime, say } = await startTestRuntime({
     answers: [['Shall I plant trees?'], ['Planted. I could water them, too.'], ['Watered.'], ['I go on.']],

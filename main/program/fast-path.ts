@@ -1,10 +1,12 @@
 import path from 'node:path'
 import { AGENT_TAVIK_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
+import { pickerModels } from '#shared/models/picker-models.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { getAppVersionLabel } from '../base/env/build-info.ts'
 import type { FastPath, FastPathPrompt, FastPathVerdict } from '../engine/options.ts'
 import { findHostByTarget } from '../exec/routing/find-host.ts'
 import type { SplitRouting } from '../exec/routing/split-routing.ts'
+import { hostOf } from '../local-servers/qwen4/served-model.ts'
 import type { FastPathOwner } from '../tavik/core/fastpath/admin.ts'
 import type { FastPathLookupContext } from '../tavik/core/fastpath/lookup.ts'
 import { TavikFastPathRouter } from '../tavik/core/fastpath/router.ts'
@@ -74,7 +76,8 @@ export class ProgramFastPath implements FastPath, FastPathOwner {
     if (!answer) return { promptForLlm: effectivePromptForLlm }
     const { receipt } = answer
     // It would say that all is ready. The turn fails instead, and says what is missing.
-    if (receipt.tier === 'reflex_canned' && this.#lacksModel(conversationId)) return { promptForLlm: text }
+    const speaksOfModel = receipt.tier === 'reflex_canned' || receipt.ruleId === 'builtin.lookup.model_and_host'
+    if (speaksOfModel && (await this.#lacksModel(conversationId))) return { promptForLlm: text }
     if (receipt.prewarmTriggered) void this.#prewarm()
     const note = receipt.elideFromEpochZero
       ? ''
@@ -90,7 +93,7 @@ export class ProgramFastPath implements FastPath, FastPathOwner {
   }
 
   #describe({ conversationId, cwd, isGoalCurrent, ledger, model }: Place): FastPathLookupContext {
-    const { localOnlyMode, prefs, splitRouting } = this.#current()
+    const { localOnlyMode, localServers, prefs, splitRouting } = this.#current()
     const { executionCwd, executionTarget: execution } = splitRouting.describeSplitRoutingTargets(conversationId)
     const state = (isEnabled: boolean) => (isEnabled ? 'enabled' : 'disabled')
     const isLocal = localOnlyMode || prefs.vantrelMode === 'local'
@@ -102,7 +105,7 @@ export class ProgramFastPath implements FastPath, FastPathOwner {
       appVersion: getAppVersionLabel(),
       mode: isLocal ? 'local' : 'cloud',
       localOnlyMode: isLocal,
-      ...describeInference(splitRouting, splitRouting.conversationOf(conversationId)),
+      ...(describeRemote(splitRouting, splitRouting.conversationOf(conversationId)) ?? describeLocal(localServers)),
       ...(execution !== 'local' && { executionHostLabel: execution, executionCwd }),
       ...(ledger &&
         (isGoalCurrent || ledger.subgoals.length > 0) && {
@@ -120,12 +123,15 @@ export class ProgramFastPath implements FastPath, FastPathOwner {
     }
   }
 
-  #lacksModel(conversationId: string): boolean {
-    const { localServers, splitRouting } = this.#current()
-    const { baseUrl, state } = localServers.qwen4.getServerSnapshot()
-    const canStart = state !== 'failed' && localServers.qwen4.resolvePaths().installed
-    const isThere = baseUrl !== null || state === 'starting' || canStart
-    return !isThere && !splitRouting.router.isRemoteInferenceActive(conversationId)
+  async #lacksModel(conversationId: string): Promise<boolean> {
+    const { engine, localServers, splitRouting } = this.#current()
+    const { qwen4 } = localServers
+    const { baseUrl, state } = qwen4.getServerSnapshot()
+    const canStart = baseUrl === null && state !== 'failed' && qwen4.resolvePaths().installed
+    if (canStart || splitRouting.router.isRemoteInferenceActive(conversationId)) return false
+    // The person's own server may have come or gone. One that answers another chat may be too busy to say that it's there.
+    if (!engine.isTurnActive()) await qwen4.lookForServer()
+    return !['ready', 'starting'].includes(qwen4.getServerSnapshot().state)
   }
 
   /** Not while the model works on another computer. */
@@ -143,13 +149,27 @@ export class ProgramFastPath implements FastPath, FastPathOwner {
 
 const transports = { relay: 'encrypted tunnel', direct_udp: 'direct encrypted tunnel', https_pinned: 'HTTPS' }
 
-/** The computer on which the model runs. */
-function describeInference({ router }: SplitRouting, conversationId: string): Partial<FastPathLookupContext> {
-  if (!router.isRemoteInferenceActive(conversationId)) {
-    return process.platform === 'darwin'
-      ? { inferenceBackend: 'Metal 4', inferenceGpuName: 'Apple Silicon' }
-      : { inferenceBackend: 'Quorlix', inferenceGpuName: 'Local GPU' }
+/** What the program knows of Qwen4 and this computer is true of no other model, and of no server of the person's own. */
+function describeLocal({ qwen4 }: DesktopRuntime['localServers']): Partial<FastPathLookupContext> {
+  const { baseUrl, engine } = qwen4.getServerSnapshot()
+  const { modelName } = qwen4
+  if (baseUrl && !engine?.startsWith('quorlix')) {
+    return {
+      inferenceHostLabel: hostOf(baseUrl),
+      inferenceBackend: modelName,
+      inferenceGpuName: 'your own server',
+      inferenceTransportLabel: baseUrl.startsWith('https:') ? 'HTTPS' : 'HTTP',
+    }
   }
+  if (modelName !== pickerModels.qwen4.name) return { inferenceBackend: modelName, inferenceGpuName: 'Quorlix' }
+  return process.platform === 'darwin'
+    ? { inferenceBackend: 'Metal 4', inferenceGpuName: 'Apple Silicon' }
+    : { inferenceBackend: 'Quorlix', inferenceGpuName: 'Local GPU' }
+}
+
+/** The other computer on which the model runs, if there is one. */
+function describeRemote({ router }: SplitRouting, conversationId: string): Partial<FastPathLookupContext> | undefined {
+  if (!router.isRemoteInferenceActive(conversationId)) return
   const cloud = router.getActiveCloudSummary(conversationId)
   const target = router.getInferenceTarget(conversationId)
   const own = findHostByTarget(target, router.getCachedHosts())

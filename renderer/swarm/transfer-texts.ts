@@ -1,5 +1,16 @@
+import { perItem } from '#platform/page/index.ts'
+import type { LocalModelSnapshot } from '#shared/contracts/local-model.ts'
 import type { SwarmTransfer } from '#shared/contracts/swarm.ts'
 import { countOf, formatBytes, formatBytesPerSec, formatEtaSeconds } from '../base/format.ts'
+
+/** All imported models lie in a file of the same name. They are called here as they are elsewhere. */
+export const namedTransfers = perItem(({ swarmSeeding, variants }: LocalModelSnapshot): readonly SwarmTransfer[] =>
+  (swarmSeeding?.torrents ?? []).map((transfer) => {
+    const { displayName, filePath } = transfer
+    const imported = variants.find((variant) => variant.isCustom && variant.filePath === filePath)
+    return imported?.fileName === displayName ? { ...transfer, displayName: imported.name } : transfer
+  }),
+)
 
 /** How much of the file is here, 0 to 1. */
 export function swarmProgressRatio({ state, totalBytes, verifiedBytes }: SwarmTransfer): number {

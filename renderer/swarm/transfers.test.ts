@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest'
+import { decodeLocalModelSnapshot } from '#shared/contracts/local-model.ts'
 import type { SwarmTransfer } from '#shared/contracts/swarm.ts'
 import { decodeSwarmSeedingSnapshot } from '#shared/contracts/swarm.ts'
 import { noteSwarmSpeed, type SwarmSpeed } from '../app/model/swarm-speeds.ts'
-import { swarmDisplayLabel, swarmRowValue, swarmTransferStatusLine } from './transfer-texts.ts'
+import { namedTransfers, swarmDisplayLabel, swarmRowValue, swarmTransferStatusLine } from './transfer-texts.ts'
 import { type Arrangement, arrangeTransfers } from './view/arrange-transfers.ts'
 import { discoverySummary, peerFlagString, shortenMiddle } from './view/connection-texts.ts'
 import { pieceCells } from './view/piece-map.tsx'
@@ -43,6 +44,18 @@ test('files are found, sorted and gathered', () => {
     'alone-00001-of-00002.gguf',
   ])
   expect(show({ query: ' C0FF ' })).toEqual(['qwen/model.safetensors'])
+})
+
+test('an imported model has its own name, also here', () => {
+  const fileName = 'Custom-Qwen4-35B-A3B.gguf'
+  const filePath = `/models/${fileName}`
+  const models = decodeLocalModelSnapshot({
+    hardware: {},
+    variants: [{ id: 'custom', isCustom: true, name: 'llama-3b', fileName, filePath }],
+    // Somebody else may share theirs.
+    swarmSeeding: { torrents: [filePath, `/swarm/${fileName}`].map((path) => ({ id: path, filePath: path })) },
+  })
+  expect(namedTransfers(models!).map(swarmDisplayLabel)).toEqual(['llama-3b', fileName])
 })
 
 test.each([

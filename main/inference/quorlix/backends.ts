@@ -3,6 +3,7 @@ import { isErgoLocalModelId, isErgoRemoteModelId, isQwen4ModelId } from '#shared
 import { pickerModels } from '#shared/models/picker-models.ts'
 import { resolveQwen4EndpointUrls } from '../../exec/routing/endpoint-urls.ts'
 import type { ForeignModel } from '../../local-servers/qwen4/chat-model.ts'
+import { otherThanQwen4 } from '../../local-servers/qwen4/served-model.ts'
 import type { TurnStatus } from '../kit/callbacks.ts'
 import {
   type ShapeOptions,
@@ -53,8 +54,7 @@ export function backendOfModel(modelId: string): BackendName | undefined {
 
 export function createBackends(options: QuorlixProviderOptions): Readonly<Record<BackendName, Backend>> {
   const effort = () => options.getReasoningEffort?.() ?? 'medium'
-  const usualName = pickerModels.qwen4.name
-  const qwen4Name = () => options.getQwen4ModelDisplayName?.() ?? usualName
+  const qwen4Name = () => options.getQwen4ModelDisplayName?.() ?? pickerModels.qwen4.name
   const isOwnServer = () => options.getServedModel?.().name !== undefined
   const ergoServed = () => options.getErgoModel?.()?.name
   const ergoName = () => ergoServed() ?? 'Zozi 1.1R'
@@ -71,7 +71,7 @@ export function createBackends(options: QuorlixProviderOptions): Readonly<Record
           model: options.getServedModel?.(),
         }),
       getForeign: () => options.getServedModel?.().foreign,
-      getServedName: () => (qwen4Name() === usualName ? undefined : qwen4Name()),
+      getServedName: () => otherThanQwen4(qwen4Name()),
       get starting() {
         const server = isOwnServer() ? 'your own server' : 'local Quorlix server'
         return { phase: `Preparing ${qwen4Name()}…`, detail: `Checking ${server}` }

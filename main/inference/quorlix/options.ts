@@ -35,4 +35,6 @@ export interface QuorlixProviderOptions extends ProviderCallbacks, AnswerGuard {
   readonly getErgoContextLimit?: () => number | undefined
   /** What answers there in the place of Ergo, if something does. */
   readonly getErgoModel?: () => ServedModel | undefined
+  /** Looks how that server is. Pages hear of it. */
+  readonly askErgoServer?: () => Promise<unknown>
 }

@@ -82,9 +82,11 @@ test('only servers of this program are started again', async () => {
   expect((await local.event('session.execution.failed')).error.message).toBe('The GPU is full.')
   await local.close()
 
-  const remote = await start('ergo-1.1t', [{ status: 503 }, [{ end: 'lost' }]])
+  const askErgoServer = vi.fn(async () => {})
+  const remote = await start('ergo-1.1t', [{ status: 503 }, [{ end: 'lost' }]], { askErgoServer })
   await remote.ask('Hi')
   expect(remote.model.requests).toHaveLength(2)
+  expect(askErgoServer).toHaveBeenCalledOnce() // it is no longer shown as connected
 })
 
 test('what a template refuses is sent again in a form that it takes', async () => {

@@ -14,7 +14,7 @@ import { endsWithToolTurn } from '../kit/request-shapers.ts'
 import { createTrackedFetch } from '../kit/tracked-fetch.ts'
 import { asideHeaders, buildUpstreamHeaders } from '../kit/upstream-headers.ts'
 import { followWorkspaceFiles, type WorkspaceFiles } from '../kit/workspace-files.ts'
-import { countFailures, decideForeignRetry } from '../retry-later.ts'
+import { countFailures, decideForeignRetry, isConnectionLost } from '../retry-later.ts'
 import { type BackendName, backendOfModel, createBackends, type Status } from './backends.ts'
 import { quorlixProviderId as providerID, quorlixModels } from './models.ts'
 import type { QuorlixProviderOptions } from './options.ts'
@@ -150,7 +150,9 @@ class QuorlixRequests {
 
   async decideRetry(failure: SessionHooks['retry']): Promise<void> {
     const { error, model, sessionID: sessionId } = failure
-    const { getForeign, getStartupStatus, restart, retryDelayMs } = this.#backends[this.#choose(model.id)]
+    const name = this.#choose(model.id)
+    const { getForeign, getStartupStatus, restart, retryDelayMs } = this.#backends[name]
+    if (name === 'ergo' && isConnectionLost(error.message)) tell(() => void this.#options.askErgoServer?.())
     if (this.#plain.learn(sessionId, error)) {
       countFailures(failure, 'form')
       failure.decision = { retry: true, delayMs: 0 }

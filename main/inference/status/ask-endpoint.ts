@@ -40,6 +40,11 @@ export async function askEndpoint(question: EndpointQuestion): Promise<EndpointA
     if (status === 401 || status === 403) return settled(null, `${wrongKey} (HTTP ${status}).`, true)
     return settled(null, `HTTP ${status} from ${url}`)
   } catch (error) {
-    return settled(null, messageOf(error))
+    const reason = messageOf(error)
+    return settled(null, withoutEncryption.test(reason) ? takesNoHttps : reason)
   }
 }
+
+/** OpenSSL's words for a server that answers so. */
+const withoutEncryption = /:SSL routines:.*:(?:wrong version number|packet length too long)/
+const takesNoHttps = 'The server takes no https: begin its address with http://'

@@ -43,6 +43,10 @@ test('an Ergo server', async () => {
   onTestFinished(open.close)
   const locked = { reachable: false, error: 'The server refuses the API key (HTTP 401).' }
   expect(await probeErgoEndpoint(open.url, 'other')).toMatchObject(locked)
+  const keyless = { refusesKey: true, error: 'The server wants an API key (HTTP 401).' }
+  expect(await probeErgoEndpoint(open.url, null)).toMatchObject(keyless)
+  const plain = { reachable: false, error: 'The server takes no https: begin its address with http://' }
+  expect(await probeErgoEndpoint(open.url.replace('http:', 'https:'), null)).toMatchObject(plain)
 
   const imported = { status: 'ok', model: 'a.gguf', architecture: 'llama', ctx: 8192, takes_tools: false }
   const ours = { contextTokens: 8192, takesTools: false, served: { name: 'a', foreign: { writesCalls: true } } }

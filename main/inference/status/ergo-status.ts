@@ -37,7 +37,6 @@ const timeLimitMs = 2500
 const listTimeLimitMs = 10_000
 /** Room for an agent's instructions and tools, and for some work. Many servers tell more only once they have answered. */
 const likelyContext = 32_768
-const wrongKey = 'The server refuses the API key'
 
 /** The server that a person has named. What was `known` of it still holds where it's too busy to tell. */
 export async function probeErgoEndpoint(url: string, apiKey: string | null, known?: ErgoServer): Promise<ErgoServer> {
@@ -45,6 +44,7 @@ export async function probeErgoEndpoint(url: string, apiKey: string | null, know
   if (!status.configured) return status
   const before = known?.url === status.url ? known : undefined
   const findModelsUrl = () => assertErgoServerUrl(url).replace(/chat\/completions$/, 'models')
+  const wrongKey = apiKey ? 'The server refuses the API key' : 'The server wants an API key'
   const ask = (findUrl: () => string, timeoutMs = timeLimitMs) => askEndpoint({ findUrl, apiKey, timeoutMs, wrongKey })
   const unreachable = ({ body, ...answer }: EndpointAnswer) => {
     const { hasApiKey } = status

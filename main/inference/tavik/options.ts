@@ -15,6 +15,8 @@ export interface TavikProviderOptions extends ProviderCallbacks, AnswerGuard {
   readonly restartQwen4Server?: (sessionId: string) => Promise<string>
   /** What answers on this computer in the place of Qwen4. Without it that is Qwen4 itself. */
   readonly getServedModel?: () => ServedModel
+  /** What people call it. */
+  readonly getQwen4ModelDisplayName?: () => string | undefined
   readonly getQwen4StartupStatus?: () => Omit<TurnStatus, 'sessionId'> | null | undefined
   /** A person's request goes before whatever was sent in advance. */
   readonly onBeforeQwen4Request?: () => void

@@ -31,6 +31,7 @@ test('a call in the text is made, and its result goes back', async () => {
   await start([['I look.\n', call], ['It says hello.']], {
     onTelemetry: (record) => telemetry.push(record),
     onTurnStatus,
+    getQwen4ModelDisplayName: () => 'llama3',
   })
   await writeFile(path.join(run.folder, 'notes.md'), 'hello')
   await run.ask('What do my notes say?')
@@ -43,7 +44,10 @@ test('a call in the text is made, and its result goes back', async () => {
   expect(tool_calls[0].function).toEqual({ name: 'read', arguments: '{"path":"notes.md"}' })
   expect(result.content).toContain('hello')
   expect(await lastText()).toBe('It says hello.')
-  expect(telemetry).toMatchObject([{ sessionId: run.sessionID }, { completionTokens: 5, promptTokens: 20 }])
+  expect(telemetry).toMatchObject([
+    { sessionId: run.sessionID },
+    { completionTokens: 5, promptTokens: 20, servedName: 'llama3' },
+  ])
 })
 
 test('a call that lacks a brace is made, and of one that makes no sense the model hears', async () => {

@@ -5,7 +5,7 @@ import { messageOf } from '#shared/text/message-of.ts'
 import { hostNotReachable, type InferenceRoute, locationOf } from '../../exec/routing/route.ts'
 import { rewriteQwen4ToolCallResponse } from '../../local-servers/protocol/tool-call-stream.ts'
 import { indexToolParameterTypes, type ToolParameterTypes } from '../../local-servers/protocol/tool-parameters.ts'
-import { expectedModel } from '../../local-servers/qwen4/served-model.ts'
+import { expectedModel, otherThanQwen4 } from '../../local-servers/qwen4/served-model.ts'
 import { tell } from '../kit/callbacks.ts'
 import { reportStartup } from '../kit/hooks.ts'
 import { inPlainForm, PlainServers } from '../kit/plain-form.ts'
@@ -29,6 +29,7 @@ const usualServer = 'http://127.0.0.1:8093/v1'
 /** What is kept of a request until its answer comes. */
 interface TavikRequestMeta {
   readonly modelId: string
+  readonly servedName: string | undefined
   readonly sessionId: string
   readonly toolParamTypes: ToolParameterTypes
   /** Absent for what is asked beside a turn, such as a summary. */
@@ -71,6 +72,8 @@ export class TavikRequests {
     const { body, scrubbedSecretsCount } = await withoutSecrets(event.body, destination)
     const meta = {
       modelId: AGENT_TAVIK_MODEL_OPTION_ID,
+      // Only of this computer it's known which model answers.
+      servedName: destination.route ? undefined : otherThanQwen4(this.#options.getQwen4ModelDisplayName?.()),
       sessionId,
       toolParamTypes: indexToolParameterTypes(body.tools),
     }

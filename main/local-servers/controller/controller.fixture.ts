@@ -119,7 +119,7 @@ export async function startController({ prefs = {}, transfers, vramGB = 80, prob
     desktop: {
       confirmDelete: async () => choose.deletes,
       confirmReplace: async () => choose.deletes,
-      revealDir: () => true,
+      revealDir: async () => true,
       openFile: async () => false,
       pickGgufFile: async () => choose.file,
       pickTorrentFile: async () => null,

@@ -189,6 +189,7 @@ test('any file that chats can be imported, and an adapter that is none is refuse
     snapshot: { qwen4: { installed: true, supported: true, modelName: 'test-model' } },
   })
   expect(await invoke('localModelImportGguf')).toMatchObject({ canceled: true }) // the first one is to stay
+  expect(await invoke('localModelDelete', { variantId: slot!.id })).toMatchObject({ canceled: true })
   expect(await invoke('localModelSetLora', { loraPath: choose.file })).toMatchObject({
     ok: false,
     error: expect.stringContaining('does not appear to be a GGUF LoRA adapter'),

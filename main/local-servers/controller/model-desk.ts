@@ -47,13 +47,13 @@ export interface LocalModelOptions {
 }
 
 export interface DesktopActions {
-  /** Asks whether a model file that somebody has put there may go for good. */
-  confirmDelete(file: string): Promise<boolean>
+  /** Asks whether a model file that a person has brought may go for good. `name` is what they call it, if not as the file. */
+  confirmDelete(file: string, name?: string): Promise<boolean>
   /** Asks whether another imported model may take the place of this one. */
   confirmReplace(name: string): Promise<boolean>
   /** Begins in a folder. Null when the person chooses none. */
   pickGgufFile(folder: string): Promise<string | null>
-  revealDir(path: string): boolean
+  revealDir(path: string): Promise<boolean>
   /** False when there is no such file. */
   openFile(path: string): Promise<boolean>
   /** Null when the person chooses none. */

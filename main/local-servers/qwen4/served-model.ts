@@ -1,5 +1,6 @@
 import path from 'node:path'
 import { isQwen4ModelId } from '#shared/models/model-ids.ts'
+import { pickerModels } from '#shared/models/picker-models.ts'
 import { type ForeignModel, shownName } from './chat-model.ts'
 import type { Qwen4Health } from './health.ts'
 
@@ -31,6 +32,10 @@ export function servedModel(health: Partial<Qwen4Health>, foreign?: ForeignModel
   const isQwen4 = architecture === architectureOfQwen4
   return { isQwen4, takesTools, ...(!isQwen4 && thinkingControl !== thinkingSwitch && { thinksFreely: true }) }
 }
+
+/** What is told of whoever answers in the place of Qwen4; nothing while that itself does. */
+export const otherThanQwen4 = (name: string | undefined): string | undefined =>
+  name === pickerModels.qwen4.name ? undefined : name
 
 /** A server of another make often doesn't tell how much its model holds, and then a usual size is taken. */
 export const tellsNoSize = (model?: ServedModel): boolean => model?.foreign?.contextTokens === null

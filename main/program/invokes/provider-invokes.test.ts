@@ -45,6 +45,19 @@ test('a server of the person is asked as soon as it is named, and steps in for t
   expect(await fallback(null)).toBeNull()
 })
 
+test('whoever comes back to the window reads that their server has started', async () => {
+  let ok = false
+  const { model, page, runtime } = await startTestRuntime({ routes: { 'GET /health': () => ({ ok, model: 'big' }) } })
+  const params = { url: model.url }
+  expect(await dispatchIdeInvoke(runtime, { method: 'ergoSetEndpoint', params })).toMatchObject({
+    ergoStatus: { reachable: false },
+  })
+  ok = true
+  runtime.features.tell('onFocus')
+  const ergoStatus = expect.objectContaining({ reachable: true })
+  await vi.waitFor(() => expect(page.told).toContainEqual(expect.objectContaining({ kind: 'ergo_status', ergoStatus })))
+})
+
 test('another server does not get the key of the last one', async () => {
   const { runtime } = await startTestRuntime()
   const key = runtime.secret(ERGO_API_KEY_SECRET_NAME)

@@ -28,6 +28,11 @@ export const ownProviders = (current: () => DesktopRuntime): Feature => ({
       if (!status.reachable && status.checkedAtMs > 0 && answers(event.stats?.model)) ask(current(), refresh)
     }
   },
+  // Perhaps they have just started their server in a terminal.
+  onFocus() {
+    const { configured, reachable } = current().providers.ergo.current
+    if (configured && !reachable) ask(current(), askErgoServer)
+  },
 })
 
 /** Whoever changes one learns at once whether it works. */

@@ -99,7 +99,7 @@ export const isAnsweredElsewhere = (sources: AgentSources): boolean => standInOf
 /** By what; null while a model on the person's computers answers, or nothing does. */
 export function standInOf({ localModel, ...services }: AgentSources): OwnService | null {
   const { installed, server } = localVariantInQuestion(localModel, '')
-  const isHere = installed || server === 'ready' || localModel?.qwen4?.isElsewhere === true
+  const isHere = server === 'ready' || localModel?.qwen4?.isElsewhere === true || (installed && server !== 'failed')
   return isHere ? null : findOwnService(services)
 }
 

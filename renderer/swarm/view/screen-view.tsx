@@ -15,6 +15,7 @@ import { FindSheet } from '../sheets/find-sheet.tsx'
 import { PublishSheet } from '../sheets/publish-sheet.tsx'
 import type { SheetEvents } from '../sheets/sheet.tsx'
 import { SwarmStage } from '../stage/swarm-stage.tsx'
+import { namedTransfers } from '../transfer-texts.ts'
 import { arrangeTransfers, type TransferFilter } from './arrange-transfers.ts'
 import { Msg, rowOf, type SheetName, type SwarmScreenModel, type SwarmScreenShape } from './screen-shape.ts'
 import { groupSwarmBundles } from './shard-bundles.ts'
@@ -29,7 +30,7 @@ type Shown = Here<SwarmScreenShape>
 export const ScreenView = (here: Shown) => {
   const { model, props, ref, send } = here
   const status = props.models?.swarmSeeding
-  const transfers = status?.torrents ?? []
+  const transfers = props.models ? namedTransfers(props.models) : []
   const shown = model.view === 'list' ? inspectedOf(model, transfers) : undefined
   const hasTransfers = transfers.length > 0
   const isOfRewards = model.view === 'rewards'
@@ -295,7 +296,7 @@ const Sheets = ({ model: { sheet }, props, send }: Shown) => {
     <>
       <FindSheet {...sheetProps('find')} />
       <AddSheet {...sheetProps('add')} />
-      <PublishSheet {...sheetProps('publish')} transfers={props.models?.swarmSeeding?.torrents ?? []} />
+      <PublishSheet {...sheetProps('publish')} transfers={props.models ? namedTransfers(props.models) : []} />
     </>
   )
 }

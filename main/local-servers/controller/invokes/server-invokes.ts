@@ -32,7 +32,7 @@ export const serverInvokes = invokeFamily<ModelServerCalls, ModelDesk>({
 
   async localModelRevealDir({ desktop, store: { rootDir } }) {
     await mkdir(rootDir, { recursive: true }).catch((error) => logNonFatalError('desktop/local-model', error, rootDir))
-    return { ok: desktop.revealDir(rootDir), path: rootDir }
+    return { ok: await desktop.revealDir(rootDir), path: rootDir }
   },
   async localModelOpenLog({ buildSnapshot, desktop }) {
     const { logPath: path } = buildSnapshot()

@@ -38,7 +38,7 @@ export const swarmInvokes = invokeFamily<ModelSwarmCalls, ModelDesk>({
     if (action === 'revealInFinder') {
       const shown = filePath ?? swarm.getSnapshot().torrents?.find(({ id }) => id === torrentId)?.filePath
       if (!shown || !existsSync(shown)) throw new Error('Target file does not exist on disk.')
-      const revealed = desktop.revealDir(shown)
+      const revealed = await desktop.revealDir(shown)
       return { ok: revealed, revealed, filePath: shown }
     }
     if (action === 'pauseAll') await transfers.pause()
