@@ -306,6 +306,7 @@ const decodeMessage = Schema.decodeUnknownOption(ChatMessage)
 const readSummary = recordReader<ConversationSummary>({
   id: text(),
   title: text(),
+  undoneTitle: () => undefined,
   workspace: text(),
   sourceDevice: () => '',
   updatedMs: number(),

@@ -63,7 +63,8 @@ export const isOpeningFirst = ({ conversationId, conversationsLoading, draft, me
 export const isShownInCloud = (model: AppModel): boolean =>
   isKeptInCloud(model) || model.conversations.some(({ id, accountId }) => id === model.conversationId && accountId)
 
-export const conversationDisplayTitle = ({ title }: ConversationSummary): string => title.trim() || 'New chat'
+export const conversationDisplayTitle = ({ title, undoneTitle }: ConversationSummary): string =>
+  title.trim() || undoneTitle || 'New chat'
 
 /** The list with a conversation added or replaced. */
 export function upsertConversationSummary(

@@ -86,6 +86,15 @@ export interface Undone {
   readonly keptFiles: readonly string[]
 }
 
+/** What turns that were taken back have done and is still there. */
+export interface LeftByUndo {
+  readonly conversationId: string
+  /** Whole paths. */
+  readonly files: readonly string[]
+  /** They may have changed something where nobody can take it back. */
+  readonly commands: readonly string[]
+}
+
 /** The conversation that is shown and its running turn. */
 export interface TranscriptFields {
   /** Empty for a new chat without a prompt. */
@@ -99,6 +108,8 @@ export interface TranscriptFields {
   earlier: string
   /** Null when nothing was taken back. */
   undone: Undone | null
+  /** Of the conversation in which something was taken back last. It holds as long as that can be put back. */
+  leftByUndo: LeftByUndo | null
   /** How many messages were put in front of those that were shown first. */
   messagesInFront: number
   /** How many messages of other devices the agent has been told of. */
@@ -136,6 +147,7 @@ export const emptyTranscript: Readonly<TranscriptFields> = {
   messages: [],
   earlier: '',
   undone: null,
+  leftByUndo: null,
   messagesInFront: 0,
   heardElsewhere: 0,
   isArchived: false,

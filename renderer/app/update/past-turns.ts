@@ -8,7 +8,7 @@ import type { PastTurnMessages } from '../model/messages/past-turns.ts'
 import { showConversation } from '../model/show-conversation.ts'
 import { type AppMessage, canPutBack } from '../model/transcript.ts'
 import { readSentPrompt } from './compose-prompt.ts'
-import { followFiles, nameByFirstPrompt, notUndone } from './events/follow-revert.ts'
+import { followFiles, nameByFirstPrompt, noteLeft, notUndone } from './events/follow-revert.ts'
 import { showToast } from './show-toast.ts'
 
 /** Going back: the last turn taken back and put back, and forks of a conversation. */
@@ -28,7 +28,8 @@ export const pastTurnHandlers: AppHandlers<PastTurnMessages> = {
     const { conversationId, prompt, keepsWords, error, skippedFiles = [], commands = [], unclearFiles } = settled
     if (conversationId !== model.conversationId) return error ? showToast(model, error) : model
     if (error) return showToast(set(model, { loadingConversationId: '' }), error)
-    const [told, ...requests] = commands.length > 0 ? showToast(model, notUndone(skippedFiles, commands)) : [model]
+    const noted = noteLeft(model, { conversationId, files: skippedFiles, commands })
+    const [told, ...requests] = commands.length > 0 ? showToast(noted, notUndone(skippedFiles, commands)) : [noted]
     if (keepsWords) {
       const idle = set(told, { loadingConversationId: '' })
       return [followFiles(idle, { unclearFiles }), ...requests, FocusComposer({})]

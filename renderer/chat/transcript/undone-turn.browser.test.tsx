@@ -12,6 +12,7 @@ test('what may be the person’s own is named, and kept or shown in full by keys
     chatInfoOpen: false,
     messages,
     undone: { after: 'b', unclearFiles, keptFiles: [] },
+    leftByUndo: { conversationId: 'c', files: ['/p/e.ts'], commands: [] },
   })
   const names = () => [...find('app-undone-turn')!.querySelectorAll('li')].map(({ textContent }) => textContent)
   const focused = () => document.activeElement?.getAttribute('aria-label') ?? document.activeElement?.textContent
@@ -26,5 +27,5 @@ test('what may be the person’s own is named, and kept or shown in full by keys
   await expect.poll(focused).toBe('Keep d.ts as it is')
   await userEvent.keyboard('{Enter}{Enter}{Enter}{Enter}')
   await expect.poll(focused).toBe('Put back')
-  expect(find('app-undone-turn')!.textContent).toBe('Turn undonePut back')
+  expect(find('app-undone-turn')!.textContent).toBe('Turn undonePut backNot undone: e.ts')
 })

@@ -1,5 +1,6 @@
 import { component, focus, set, tagged } from '#platform/page/index.ts'
-import type { Undone } from '../../app/model/transcript.ts'
+import type { LeftByUndo, Undone } from '../../app/model/transcript.ts'
+import { notUndone } from '../../app/update/events/follow-revert.ts'
 import { namesApart } from '../../base/file-names.ts'
 import { MOST_NAMED } from '../../base/one-line.ts'
 import { Icon } from '../../ui/icons/icon.tsx'
@@ -7,6 +8,7 @@ import { Icon } from '../../ui/icons/icon.tsx'
 interface UndoneTurnShape {
   props: {
     readonly undone: Undone
+    readonly left: LeftByUndo | null
     /** The cloud can't forget a turn: only the files are as before. */
     readonly keepsWords: boolean
   }
@@ -31,7 +33,7 @@ export const UndoneTurn = component<UndoneTurnShape>('UndoneTurn', {
     ClickedRest: (model) => [model, Event.UndidRest()],
     ClickedPutBack: (model) => [model, Event.PutBack()],
   },
-  view: ({ model, props: { undone, keepsWords }, ref, send }) => {
+  view: ({ model, props: { undone, left, keepsWords }, ref, send }) => {
     const files = filesLeft(undone)
     const names = namesApart(files)
     const shown = model.showsAll ? files : files.slice(0, MOST_NAMED)
@@ -76,6 +78,11 @@ export const UndoneTurn = component<UndoneTurnShape>('UndoneTurn', {
             Put back
           </button>
         </div>
+        {left && (
+          <p data-slot="undone-turn-left" title={[...left.files, ...left.commands].join('\n')}>
+            {notUndone(left.files, left.commands)}
+          </p>
+        )}
       </div>
     )
   },

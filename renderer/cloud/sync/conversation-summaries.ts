@@ -4,6 +4,8 @@ import { listOf, numberOf, recordOf, trimmedTextOf } from '#shared/json/fields.t
 export interface ConversationSummary {
   id: string
   title: string
+  /** From a prompt that can be put back. It is shown until the next one gives a title. */
+  undoneTitle?: string
   /** The folder that it works in. */
   workspace: string
   /** The device on which it began; empty for conversations that are kept on this machine alone. */

@@ -8,7 +8,7 @@ import type { AppStep } from '../../model/app-shape.ts'
 import { removeBackgroundThread } from '../../model/background-threads.ts'
 import { noFilesShown } from '../../model/chat-info.ts'
 import { LoadAppConversation } from '../../model/commands/conversations.ts'
-import { type AppMessage, undoneBehind } from '../../model/transcript.ts'
+import { type AppMessage, canPutBack, type LeftByUndo, undoneBehind } from '../../model/transcript.ts'
 import { readSentPrompt } from '../compose-prompt.ts'
 import { showToast } from '../show-toast.ts'
 
@@ -17,15 +17,32 @@ type RevertedEvent = Extract<AgentWorkerEvent, { kind: 'reverted' }>
 /** The end of a conversation was taken back, or put back: what stands here is another than it, unless its words stay. */
 export function followRevert(model: AppModel, event: RevertedEvent): AppStep {
   const { conversationId = model.conversationId, keepsWords, putBack, skippedFiles } = event
+  const isShown = conversationId === model.conversationId
+  // Once somebody has gone on, what was left before is no news.
+  const isOver = putBack || !isShown || !canPutBack(model)
+  const begun = isOver && model.leftByUndo?.conversationId === conversationId ? set(model, { leftByUndo: null }) : model
+  const noted = putBack ? begun : noteLeft(begun, { conversationId, files: skippedFiles, commands: [] })
   const [next, ...requests] = keepsWords
-    ? [conversationId === model.conversationId ? followFiles(model, event) : model]
-    : loadAnew(model, conversationId)
+    ? [isShown ? followFiles(noted, event) : noted]
+    : loadAnew(noted, conversationId)
   if (skippedFiles.length === 0) return [next, ...requests]
   const [told, ...further] = showToast(
     next,
     putBack ? `Not put back: ${namesOf(skippedFiles)}` : notUndone(skippedFiles),
   )
   return [told, ...requests, ...further]
+}
+
+/** Beside what was left there before. */
+export function noteLeft(model: AppModel, { conversationId, files, commands }: LeftByUndo): AppModel {
+  if (files.length + commands.length === 0) return model
+  const before = model.leftByUndo?.conversationId === conversationId ? model.leftByUndo : null
+  const leftByUndo = {
+    conversationId,
+    files: [...new Set([...(before?.files ?? []), ...files])],
+    commands: [...new Set([...(before?.commands ?? []), ...commands])],
+  }
+  return set(model, { leftByUndo })
 }
 
 /** What the last turn has done to files is undone, or put back. That can be seen until somebody goes on. */
@@ -48,8 +65,8 @@ function loadAnew(model: AppModel, conversationId: string): AppStep {
 }
 
 /**
- * The shown conversation loses the name that its only prompt gave it when that is taken back, and the next one names it. It has
- * the name again when the prompt is put back.
+ * The next prompt names the shown conversation when the only one, which gave it its name, is taken back. Until then it is
+ * still shown by that name, under which the host lists it, too.
  */
 export function nameByFirstPrompt(model: AppModel, before: readonly AppMessage[]): AppModel {
   const summary = model.conversations.find(({ id }) => id === model.conversationId)
@@ -57,7 +74,8 @@ export function nameByFirstPrompt(model: AppModel, before: readonly AppMessage[]
   const title = titleOf(model.messages)
   const isDue = title === undefined ? summary.title === titleOf(before) : summary.title.trim() === ''
   if (!isDue) return model
-  const named = { ...summary, title: title ?? '' }
+  const isUndone = title === undefined && canPutBack(model)
+  const named = { ...summary, title: title ?? '', ...(isUndone && { undoneTitle: summary.title }) }
   return set(model, { conversations: model.conversations.map((known) => (known === summary ? named : known)) })
 }
 

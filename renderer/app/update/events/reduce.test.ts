@@ -3,6 +3,7 @@ import { same } from '#platform/page/same.ts'
 import type { ContextChip } from '#shared/contracts/composer-payload.ts'
 import type { AgentWorkerEvent } from '#shared/ipc/events.ts'
 import type { AppModel } from '../../model/app-model.ts'
+import { conversationDisplayTitle } from '../../model/conversations.ts'
 import { AppMsg } from '../../model/messages.ts'
 import type { AppMessage } from '../../model/transcript.ts'
 import { changedFiles } from '../../subscriptions/changed-files.ts'
@@ -195,6 +196,20 @@ test('a conversation whose end was taken back is loaded again, and files that st
   expect(tell(model, AppMsg.ConversationLoaded({ result })).model.messages).toHaveLength(2)
 })
 
+test('what an undo has left is known until it is put back, or somebody goes on', () => {
+  const [prompt, reply] = [message('1', 'user', 'Hi'), message('2', 'assistant', 'Done')]
+  const idle = { ...atWork(local), streaming: false, messages: [prompt, reply] }
+  const told = { ...undone, keepsWords: true, skippedFiles: ['/p/a.ts'] }
+  const settled = { conversationId: 'c', prompt, keepsWords: true, error: null, commands: ['git push'] }
+  const first = tell(play(idle, told).model, AppMsg.SettledUndoTurn(settled)).model
+  const leftAfter = (model: AppModel, event: AgentWorkerEvent) => play(model, event).model.leftByUndo
+  const more = { ...told, skippedFiles: ['/p/b.ts'] }
+  expect(leftAfter(first, more)).toMatchObject({ files: ['/p/a.ts', '/p/b.ts'], commands: ['git push'] })
+  expect(leftAfter(first, { ...undone, putBack: true })).toBeNull()
+  const wentOn = { ...first, messages: [...first.messages, message('3', 'user', 'More')] }
+  expect(leftAfter(wentOn, more)).toMatchObject({ files: ['/p/b.ts'], commands: [] })
+})
+
 test('the list of changed files is read anew after a revert, also when as many messages are shown as before', () => {
   const messages = [message('1', 'user', 'Hi')]
   const shown = { ...local, conversationId: 'c', cwd: '/p', chatInfoOpen: true, messages }
@@ -212,16 +227,20 @@ test('the list of changed files is read anew after a revert, also when as many m
   expect(reads.map((each, index) => index > 0 && same(each, reads[index - 1]))).toEqual([false, true, false, false])
 })
 
-test('a conversation loses the name of its first prompt with it, in each window that shows it', () => {
-  const titleAfter = (title: string, ...prompts: string[]) => {
+test('a conversation whose only prompt was taken back is named by the next one, and shown by its old name until then', () => {
+  const namesAfter = (title: string, ...prompts: string[]) => {
     const conversations = [{ id: 'c', title, workspace: '', sourceDevice: '', updatedMs: 1 }]
     const messages = prompts.map((text) => message(text, 'user', text))
     const { model } = play({ ...local, conversationId: 'c', conversations, messages }, undone)
     const gen = model.conversationLoadGen
     const result = { accountId: '', conversationId: 'c', gen, ok: true, messages: messages.slice(1), canPutBack: true }
-    return tell(model, AppMsg.ConversationLoaded({ result })).model.conversations[0]?.title
+    const loaded = tell(model, AppMsg.ConversationLoaded({ result })).model
+    const next = tell(loaded, AppMsg.SubmittedRichComposer({ prompt: 'Next', attachments: [] })).model
+    return [loaded, next].map((model) => conversationDisplayTitle(model.conversations[0]!))
   }
-  expect([titleAfter('Hi', 'Hi'), titleAfter('Mine', 'Hi'), titleAfter('Hi', 'Hi', 'More')]).toEqual(['', 'Mine', 'Hi'])
+  expect(namesAfter('Hi', 'Hi')).toEqual(['Hi', 'Next'])
+  expect(namesAfter('Mine', 'Hi')).toEqual(['Mine', 'Mine'])
+  expect(namesAfter('Hi', 'Hi', 'More')).toEqual(['Hi', 'Hi'])
 })
 
 test('the end of a command finds its call', () => {
