@@ -32,7 +32,7 @@ test('closing the window ends no agent and no command before the person has agre
   const asked = driver((await question).page)
   await asked.waitFor('body', "An agent hasn't finished")
   const again = nextWindow()
-  await asked.click('button') // "Go on"
+  await asked.click('button') // "Stay open"
   const next = await again
   const back = driver(next.page)
   await back.waitFor('[data-testid="app-thread"]', 'Half,')

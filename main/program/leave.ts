@@ -54,7 +54,7 @@ export function leaving({ app, dialogs, primaryWindow, show, work }: Surrounding
       kind: 'warning',
       title: 'Vantrel',
       ...questions[atWork],
-      buttons: ['Go on', 'Stop and close'],
+      buttons: ['Stay open', 'Stop and close'],
       defaultId: 0,
       cancelId: 0,
     })

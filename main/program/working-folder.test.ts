@@ -207,8 +207,11 @@ test('a second click on the folder opens no second dialog, and a later one does'
   onTestFinished(() => dialog.mockRestore())
   const first = runtime.pickWorkingDirectory()
   expect(await runtime.pickWorkingDirectory()).toBe(false)
-  answer.resolve([runtime.activeCwd])
+  const project = runtime.activeCwd
+  mkdirSync(path.join(project, '.git'))
+  answer.resolve([path.join(project, '.git')]) // so GTK completes the typed path
   expect(await first).toBe(true)
+  expect(runtime.activeCwd).toBe(project)
   await runtime.pickWorkingDirectory()
   expect(dialog).toHaveBeenCalledTimes(2)
 })

@@ -1,3 +1,4 @@
+import { basename, dirname } from 'node:path'
 import { DesktopIpcChannels } from '#shared/ipc/channels.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { folderIsAway } from '#shared/text/turn-refusals.ts'
@@ -172,10 +173,12 @@ export class WorkingFolder {
     const { engine, windowBus } = this.#getRuntime()
     const options = { title: 'Choose Vantrel folder', defaultPath: this.active, folder: true }
     const conversationId = engine.getActiveConversationId()
-    const [folder] = await desktopShell.dialogs.open(windowBus.primaryWindow(), options).finally(() => {
+    const [chosen] = await desktopShell.dialogs.open(windowBus.primaryWindow(), options).finally(() => {
       this.#isPicking = false
     })
-    if (folder) {
+    if (chosen) {
+      // To a project's path that is typed, some dialogs add the only folder in it.
+      const folder = basename(chosen) === '.git' ? dirname(chosen) : chosen
       const heard = this.#hear(folder, conversationId)
       await heard
       return !this.#isReplaced(heard, conversationId) && this.#openFor(conversationId, folder)

@@ -40,6 +40,10 @@ test('a prompt goes out with all that belongs to it, and comes back when it is r
   })
   const typed = tell(sent.model, [Msg.UpdatedPrompt({ value: 'Next' }), Msg.ReturnedDraft({ draft: null })])
   expect(typed.model.prompt).toBe('Next')
+  // Nothing covers the reason, until the person types on.
+  const refused = tell(written('/rsi'), [submit, Msg.ReturnedDraft({ draft: null })]).model
+  const isOpen = (model: ComposerModel) => openPopover(model, {}) !== null
+  expect([refused, tell(refused, [Msg.UpdatedPrompt({ value: '/rs' })]).model].map(isOpen)).toEqual([false, true])
 })
 
 test.each<[string, ComposerModel, ComposerProps]>([
@@ -108,7 +112,7 @@ test.each<[string, object, string]>([
 })
 
 test('a command that needs more words waits for them', () => {
-  for (const command of ['/plan', '/btw']) {
+  for (const command of ['/plan', '/btw', '/remember']) {
     expect(tell(written(command), [submit])).toMatchObject({ model: { prompt: `${command} ` }, events: [] })
   }
   const picked = tell(written('fix it /plan'), [Msg.PickedMentionIndex()])

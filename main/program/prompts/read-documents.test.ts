@@ -9,7 +9,9 @@ afterEach(() => vi.unstubAllEnvs())
 
 const picture = 'q 99 0 0 99 0 0 cm BI /W 1 /H 1 /CS /G /BPC 8 ID a EI Q'
 const scan = (pages: number) => pdf(Array.from({ length: pages }, () => picture))
-const letter = pdf([`BT /F1 12 Tf 72 700 Td (${'Dear Ada, we have planted your tree. '.repeat(4)}) Tj ET`])
+const words = `BT /F1 12 Tf 72 700 Td ${'(Dear Ada, we have planted your tree.) Tj 0 -20 Td '.repeat(4)} ET`
+const letter = pdf([words])
+const printed = pdf([words], { more: ['<< /Producer (Skia/PDF m130) >>'], trailer: '/Info 7 0 R' })
 const photo = { mimeType: 'image/png', data: 'AAAA' }
 
 /** What goes along besides the text. */
@@ -34,6 +36,7 @@ test('the pages of a short scan go along as pictures, and a PDF that nobody has 
   expect(await along({ 'long.pdf': scan(5) })).toEqual([['long.pdf', false]])
   const photos = Array.from({ length: 4 }, () => [undefined, undefined])
   expect(await along({ 'scan.pdf': scan(3) }, 4)).toEqual([...photos, ['scan.pdf', false]])
+  expect(await along({ 'invoice.pdf': printed })).toEqual([['invoice-page-1.jpg', true]])
   vi.stubEnv('PATH', '')
   expect(await along({ 'scan.pdf': scan(2) })).toEqual([['scan.pdf', false]])
 })

@@ -11,6 +11,8 @@ import type { Prompt } from './read-prompt.ts'
 
 /** Of a scan that goes along as pictures. */
 const mostPages = 4
+/** In letters a page. With as many, a model that sees no pictures misses little: browsers print short letters like drawings. */
+const tellingText = 120
 
 /** The prompt with the texts of its documents, and what goes along to be looked at: images, scans and small PDFs. */
 export async function readDocuments(
@@ -30,7 +32,7 @@ export async function readDocuments(
     else if (wholePdfs < MOST_WHOLE_PDFS && attachments.length < mostFiles && bytesOf(pdf) <= LARGEST_WHOLE_PDF) {
       wholePdfs++
       const { mimeType, name } = file
-      attachments.push({ name, mimeType, data: pdf, inText: !document.likelyVisualOrScanned })
+      attachments.push({ name, mimeType, data: pdf, inText: isToldByText(document) })
     }
   }
   return {
@@ -39,12 +41,12 @@ export async function readDocuments(
   }
 }
 
+const isToldByText = ({ extractedText = '', likelyVisualOrScanned, pageCount = 1 }: FileAttachment) =>
+  !likelyVisualOrScanned || extractedText.length >= tellingText * pageCount
+
 /** The pages of a short scan, which most models can look at. None where there is no room for them all. */
-async function picturesOf(
-  { likelyVisualOrScanned, name, pageCount = 0 }: FileAttachment,
-  pdf: string,
-  room: number,
-): Promise<PromptAttachment[]> {
+async function picturesOf(document: FileAttachment, pdf: string, room: number): Promise<PromptAttachment[]> {
+  const { likelyVisualOrScanned, name, pageCount = 0 } = document
   if (!likelyVisualOrScanned || pageCount > Math.min(mostPages, room)) return []
   try {
     const pictures = await picturePdf(Buffer.from(pdf, 'base64'))
@@ -52,6 +54,7 @@ async function picturesOf(
       name: `${path.parse(name).name}-page-${index + 1}.jpg`,
       mimeType: 'image/jpeg',
       data,
+      ...(isToldByText(document) && { inText: true }),
     }))
   } catch (error) {
     logNonFatalError('desktop/ipc-router', error, 'picture-pdf-attachment')

@@ -30,3 +30,16 @@ test('a preview shows text, or why there is none', async () => {
   expect(gone).toMatchObject({ ok: false, path: 'a', error: 'Gone.' })
   expect(gone).not.toHaveProperty('canReveal')
 })
+
+test('a letter that has changed is shown as one that has not', async () => {
+  const load = (patch: string) =>
+    run(LoadAppChatInfoFile({ path: 'a', mode: 'diff', hasChanges: true }), {
+      ok: true,
+      patch,
+      binary: true,
+      absPath: '/p/a',
+    })
+  expect(await load('Binary files /dev/null and b/a differ\n')).toMatchObject({ ok: false, canReveal: true })
+  expect(await load('Binary files a/a and /dev/null differ\n')).toMatchObject({ ok: true })
+  expect(await load('@@ -0,0 +1 @@\n+Binary files a and b differ\n')).toMatchObject({ ok: true })
+})

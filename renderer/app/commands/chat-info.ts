@@ -6,11 +6,15 @@ import { readIdeWorkspaceFile } from '../../session/workspace-file.ts'
 import { LoadAppChatInfoFile, RevealAppFile } from '../model/commands/chat-info.ts'
 import { AppMsg } from '../model/messages.ts'
 
+/** All that git says of a letter or a photo that has changed. */
+const onlyDiffers = /^Binary files .*(?<!\/dev\/null) differ$/m
+
 /** Files that the panel beside the conversation shows. */
 export const chatInfoCommands = Layer.mergeAll(
   LoadAppChatInfoFile.layer(
     Effect.fnUntraced(function* ({ path, mode, hasChanges }) {
-      const patch = hasChanges ? yield* fetchIdeGitPatch(path) : ''
+      const changes = hasChanges ? yield* fetchIdeGitPatch(path) : ''
+      const patch = onlyDiffers.test(changes) ? '' : changes
       const told = { path, ok: true, content: null, truncated: false, error: null, ...(patch && { patch }) }
       if (mode === 'diff' && patch) return AppMsg.ChatInfoFilePreviewLoaded(told)
       return yield* Effect.match(readIdeWorkspaceFile(path), {

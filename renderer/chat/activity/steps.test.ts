@@ -171,6 +171,10 @@ test('the whole turn in one line', () => {
   expect(activityGroupLabel(items, null)).toBe('Thought 2 times · ran 1 command · read 1 file · 1 interrupted')
   expect(activityGroupLabel(items.slice(0, 4), 12)).toBe('Worked for 12s · ran 1 command')
   expect(activityGroupLabel(items.slice(1, 2), null)).toBe('Worked')
+  expect(activityGroupLabel([ran('edit a', { exit: 1 }), ran('ls', { exit: 1 })], null)).toBe(
+    'Ran 1 command · 2 failed',
+  )
+  expect(activityGroupLabel([ran('edit a', { exit: 1 }), ran('edit a')], null)).toBe('Edited 1 file · 1 failed')
   expect([59, 60, 3599, 3600, 86_399, 86_400].map(formatElapsedShort)).toEqual([
     '59s',
     '1m 0s',

@@ -181,8 +181,10 @@ export function activityGroupLabel(items: readonly ActivityItem[], workedSeconds
     const isInterrupted = item.interrupted === true && !item.running
     const kind = batchOf[category] ?? category
     const file = (kind === 'read' || kind === 'edit') && `${kind} ${fullTarget}`
-    const found = [!(file && files.has(file)) && kind, isInterrupted ? 'interrupted' : failed && 'failed']
-    if (file) files.add(file)
+    // What failed has neither read nor edited its file.
+    const isCounted = file ? !failed && !files.has(file) : true
+    const found = [isCounted && kind, isInterrupted ? 'interrupted' : failed && 'failed']
+    if (file && !failed) files.add(file)
     for (const name of found) if (name) counts.set(name, (counts.get(name) ?? 0) + 1)
   }
   if (workedSeconds !== null) counts.delete('thought')

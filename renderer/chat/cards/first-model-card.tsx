@@ -64,7 +64,7 @@ export const FirstModelCard = ({ snapshot, busy, error, onMessage }: FirstModelC
           </div>
         </Way>
         <Way title="A server that already runs">
-          <p>It speaks the OpenAI chat-completions API. Start the program with its address:</p>
+          <p>It speaks the OpenAI chat-completions API. Quit the program, then start it with the server's address:</p>
           <Line text={`VX_QUORLIX_QWEN4_URL=http://127.0.0.1:8080 ${startCommand}`} label="Copy command" />
         </Way>
         <Button

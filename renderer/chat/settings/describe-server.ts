@@ -20,7 +20,9 @@ export function describeServer(
   const standing = (ring: StatusRingProps, text: string) => ({ ring, text, isOffHere, wantsSignIn })
   if (!enabled) return standing({ state: 'idle' }, 'Off')
   if (isOffHere) return standing({ state: 'idle' }, 'Off in this project')
-  if (wantsSignIn) return standing({ state: 'semantic', tone: 'warn' }, 'Needs a sign-in')
+  // One that was typed in has been refused, or couldn't be kept.
+  const need = hasAccessToken && !oauth ? 'Needs a valid token' : 'Needs a sign-in'
+  if (wantsSignIn) return standing({ state: 'semantic', tone: 'warn' }, need)
   if (connection?.status === 'connected') return standing({ state: 'semantic', tone: 'ok' }, 'Connected')
   if (connection?.status !== 'failed') return standing({ state: 'working' }, 'Connecting')
   const reason = isAway.test(connection.error) ? '' : shorten(connection.error)

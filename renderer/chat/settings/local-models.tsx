@@ -42,7 +42,9 @@ export const LocalModels = ({ model, onMessage }: AppPartProps) => {
   const canImport = !canRun && canFetchModels(snapshot) && snapshot.qwen4?.binaryAvailable === true
   const { transfer } = localModelSetup(snapshot, model)
   const usesQwen4 = variant?.modelFamily === 'qwen4-35b-a3b'
-  const { baseUrl: address, engine } = (usesQwen4 ? snapshot.qwen4 : snapshot)?.server ?? {}
+  const { baseUrl: address, engine, error } = (usesQwen4 ? snapshot.qwen4 : snapshot)?.server ?? {}
+  // Why the server couldn't start stays true, whatever else is tried.
+  const failure = model.localModelError ?? (server === 'failed' && error)
   const isOwnServer = Boolean(usesQwen4 && address && !engine?.startsWith('quorlix'))
   return (
     <>
@@ -123,10 +125,10 @@ export const LocalModels = ({ model, onMessage }: AppPartProps) => {
         ]}
         after={
           <>
-            {model.localModelError && (
+            {failure && (
               <Port of={ComeIntoView}>
                 <div>
-                  <Alert color="danger" description={model.localModelError} />
+                  <Alert color="danger" description={failure} />
                 </div>
               </Port>
             )}

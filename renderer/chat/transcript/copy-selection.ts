@@ -5,6 +5,7 @@ const controls =
   'button, summary, svg, [hidden], .vx-sr-only, .vx-md-code-copy, [data-slot="message-actions"], details:not([open]) > *'
 /** What their parts mean nothing without. */
 const surroundings = '.vx-markdown-table-wrap, table, thead, tbody, tr, ol, ul, pre'
+const blocks = 'p, h1, h2, h3, h4, h5, h6, ul, ol, blockquote, table'
 
 /** What is copied of a conversation arrives in other programs as it means, not as it looks here. */
 export const CopyPlainly = port('chat/CopyPlainly', (transcript) => {
@@ -40,8 +41,18 @@ function plainHtml(content: Node): string {
     if (textAlign) element.setAttribute('align', textAlign)
   }
   keepLines(copy)
+  for (const block of [...copy.querySelectorAll<HTMLElement>(blocks), copy]) tellSide(block)
   copy.className = 'vx-transcript'
   return copy.outerHTML
+}
+
+/** Word processors don't see by themselves that a text is Hebrew or Arabic, and begins at the right. */
+function tellSide(block: HTMLElement) {
+  const { dir } = block
+  block.dir = 'auto'
+  if (block.matches(':dir(rtl)')) block.dir = 'rtl'
+  else if (block.parentElement?.closest('[dir=rtl]')) block.dir = 'ltr'
+  else if (!dir) block.removeAttribute('dir')
 }
 
 /** The box of a task, as a sign in front of its first words. */

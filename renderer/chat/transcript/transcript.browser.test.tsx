@@ -330,6 +330,22 @@ test('"Copy" gives other programs the drawn answer, with the boxes of its tasks'
   )
 })
 
+test('what is copied in Hebrew says that it begins at the right', () => {
+  const reply = '**שלום** עולם.\n\nHello.\n\n- אחד\n\n| פריט |\n|---|\n| 12 |\n\n> שלום\n>\n> Hello.'
+  showTranscript({ only: { messages: [message('user', 'מה?'), message('assistant', reply)] } })
+  const copied = answerHtml(document.querySelector<HTMLElement>('[aria-label="Copy response"]')!)
+  const { body } = new DOMParser().parseFromString(copied, 'text/html')
+  const sides = [...body.querySelectorAll<HTMLElement>('p, ul, table')].map(({ localName, dir }) => [localName, dir])
+  expect(sides).toEqual([
+    ['p', 'rtl'],
+    ['p', ''],
+    ['ul', 'rtl'],
+    ['table', 'rtl'],
+    ['p', 'rtl'],
+    ['p', 'ltr'],
+  ])
+})
+
 test('a Hebrew table shows its first column, at the side where its text begins', () => {
   const table = (columns: number) => ['שם', '---', 'א'].map((cell) => `|${`${cell}|`.repeat(columns)}`).join('\n')
   const reply = `${table(2)}\n\nעוד\n\n${table(90)}`

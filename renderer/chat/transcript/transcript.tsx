@@ -9,7 +9,7 @@ import { isShownInCloud } from '../../app/model/conversations.ts'
 import { AppMsg } from '../../app/model/messages.ts'
 import { chosenName } from '../../app/model/model-rows.ts'
 import { requestsIn } from '../../app/model/requests.ts'
-import { type AppMessage, canPutBack, type Undone } from '../../app/model/transcript.ts'
+import { type AppMessage, canPutBack, type LeftByUndo, type Undone } from '../../app/model/transcript.ts'
 import { localEngineLabel } from '../../base/format.ts'
 import { AssistantSelectionToolbar } from '../../composer/citations/assistant-selection-toolbar.tsx'
 import { findLatestRsiLoop } from '../../rsi/reply-reports.ts'
@@ -34,6 +34,7 @@ export const Transcript = ({ model, desktop, send }: TranscriptProps) => (
     earlier={model.earlier}
     inFront={model.messagesInFront}
     undone={canPutBack(model) ? model.undone : null}
+    leftByUndo={model.leftByUndo?.conversationId === model.conversationId ? model.leftByUndo : null}
     forkFrom={model.authState === 'signed_in' ? model.conversationId : ''}
     hasAccount={isShownInCloud(model)}
     hasFiles={desktop}
@@ -104,13 +105,15 @@ interface MessagesProps extends Omit<ProgramOfRows, 'isAsked' | 'canUndo'> {
   readonly inFront: number
   /** What was taken back stood behind them, and can be put back. */
   readonly undone: Undone | null
+  readonly leftByUndo: LeftByUndo | null
   /** Agents have changed them on this computer. */
   readonly hasFiles: boolean
   readonly surroundings: TurnSurroundings
 }
 
 /** Told from the model: typing, or a toast, doesn't draw the transcript again. */
-const Messages = memo(({ messages, earlier, inFront, undone, hasFiles, surroundings, ...program }: MessagesProps) => {
+const Messages = memo((props: MessagesProps) => {
+  const { messages, earlier, inFront, undone, leftByUndo, hasFiles, surroundings, ...program } = props
   const { busy, hasAccount, send } = program
   const isAsked = messages.slice(0, -1).some(({ role }) => role === 'user')
   const passages = passagesOf(messages, inFront)
@@ -139,6 +142,7 @@ const Messages = memo(({ messages, earlier, inFront, undone, hasFiles, surroundi
           {undone && !busy && (
             <UndoneTurn
               undone={undone}
+              left={leftByUndo}
               keepsWords={hasAccount}
               onKeptFile={({ path }) => send(AppMsg.KeptUnclearFile({ path }))}
               onUndidRest={() => send(AppMsg.RequestedUndoUnclear())}

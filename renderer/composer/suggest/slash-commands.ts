@@ -45,7 +45,7 @@ const commands = [
   },
   {
     command: 'btw',
-    description: 'The same as /side',
+    description: 'Ask a side question, as with /side',
     usage: '/btw [question]',
     onPage: 'with words',
     onlyAtStart: true,

@@ -21,14 +21,17 @@ export const submitHandlers: ComposerHandlers<SubmitMessages> = {
     if (props.sendDisabled) return model
     if (model.editing) return saveEdit(model, otherWay, props)
     // These need words of their own.
-    const [unfinished] = /^\/(?:plan|side|btw)$/i.exec(model.prompt.trim()) ?? []
+    const [unfinished] = /^\/(?:plan|side|btw|remember)$/i.exec(model.prompt.trim()) ?? []
     if (unfinished) return rewrite(model, { prompt: `${unfinished} ` })
     const command = readPageCommand(model.prompt)
     return command ? runPageCommand(model, command.command, command.args, props) : submit(model, otherWay, props)
   },
   ReturnedDraft: (model, { draft }) => {
     const sent = draft ?? model.submitted
-    return sent ? rewrite(model, joinDrafts(sent, model), { submitted: null }) : model
+    if (!sent) return model
+    const returned = joinDrafts(sent, model)
+    // Suggestions would cover why it came back.
+    return rewrite(model, returned, { submitted: null, mentionDismissedForPrompt: returned.prompt })
   },
 
   StartedEditingLatestQueued: (model, _, props) => startEditing(model, props.queuedTurns?.at(-1), props),
