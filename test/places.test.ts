@@ -57,16 +57,16 @@ async function start(computer: string, ...folders: string[]) {
   return program
 }
 
-const answers = () => program!.run<number>(`document.querySelectorAll('[data-testid="app-reply"]').length`)
-
 /** The folder of the chat that is shown. */
 const choose = (name: string) =>
   program!.run(`VantrelDesktop.agent.postMessage({ method: 'setCwd', path: '${folder(name)}' })`)
 
+/** Ends once the cloud has the answer: what its computer still has when it quits arrives only after the next start there. */
 async function ask(words: string) {
-  const before = await answers()
   await program!.say(words)
-  await expect.poll(answers).toBeGreaterThan(before)
+  const kept = () => backend.calls.flatMap(({ path, args }) => (path === 'sync:applySync' ? args : []))
+  const turn = () => kept().find(({ userText }) => userText === words)?.turn
+  await expect.poll(() => kept().find((write) => write.output && write.turn === turn())?.output).toBe('Done.')
 }
 
 test('a chat that began on one computer goes on in its own project on the other', async () => {
@@ -75,7 +75,6 @@ test('a chat that began on one computer goes on in its own project on the other'
   await desktop.waitFor('app-sidebar', 'Ada')
   await ask('Write one')
   await expect.poll(() => page('shop')).toBe('one')
-  await desktop.waitFor('app-thread', 'Done.')
 
   const laptop = await start('laptop', 'blog', 'shop')
   await laptop.signIn('ada@example.org')
@@ -94,7 +93,6 @@ test('where its folder is missing or was never opened, nothing changes until one
     await choose(name)
     await ask(`Write ${name}`)
     await expect.poll(() => page(name)).toBe(name)
-    await desktop.waitFor('app-thread', 'Done.')
   }
   await rename(folder('attic'), folder('attic-of-the-desktop'))
 

@@ -2,6 +2,7 @@ import { mkdir, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { startTunnelPeer } from '#test/peers/tunnel.ts'
+import { holdUsualPort } from '#test/peers/usual-port.ts'
 import { seedSymbolicLedger } from '../tavik/core/ledger.ts'
 import { dispatchIdeInvoke } from './invokes/dispatch-ide-invoke.ts'
 import { startTestRuntime } from './runtime.fixture.ts'
@@ -40,6 +41,8 @@ test('small talk is answered without a model, stays in the conversation, and a f
 })
 
 test('nobody hears that all is ready while there is no model, or one that could not start', async () => {
+  const usualPort = await holdUsualPort()
+  onTestFinished(usualPort.close)
   const { page, runtime, say } = await startTestRuntime()
   const { env } = runtime.localServers.places
   Reflect.deleteProperty(env, 'VX_QUORLIX_QWEN4_URL')
