@@ -41,7 +41,9 @@ function plainHtml(content: Node): string {
     if (textAlign) element.setAttribute('align', textAlign)
   }
   keepLines(copy)
-  for (const block of [...copy.querySelectorAll<HTMLElement>(blocks), copy]) tellSide(block)
+  for (const block of copy.querySelectorAll<HTMLElement>(blocks)) tellSide(block)
+  // Some words out of a paragraph. All else would follow the side of Hebrew within code.
+  if (!copy.querySelector(`${blocks}, pre`)) tellSide(copy)
   copy.className = 'vx-transcript'
   return copy.outerHTML
 }

@@ -331,12 +331,13 @@ test('"Copy" gives other programs the drawn answer, with the boxes of its tasks'
 })
 
 test('what is copied in Hebrew says that it begins at the right', () => {
-  const reply = '**שלום** עולם.\n\nHello.\n\n- אחד\n\n| פריט |\n|---|\n| 12 |\n\n> שלום\n>\n> Hello.'
+  const reply = '```\nקוד\n```\n\n**שלום** עולם.\n\nHello.\n\n- אחד\n\n| פריט |\n|---|\n| 12 |\n\n> שלום\n>\n> Hello.'
   showTranscript({ only: { messages: [message('user', 'מה?'), message('assistant', reply)] } })
   const copied = answerHtml(document.querySelector<HTMLElement>('[aria-label="Copy response"]')!)
   const { body } = new DOMParser().parseFromString(copied, 'text/html')
-  const sides = [...body.querySelectorAll<HTMLElement>('p, ul, table')].map(({ localName, dir }) => [localName, dir])
-  expect(sides).toEqual([
+  const parts = [...body.querySelectorAll<HTMLElement>('.vx-transcript, p, ul, table')]
+  expect(parts.map(({ localName, dir }) => [localName, dir])).toEqual([
+    ['div', ''],
     ['p', 'rtl'],
     ['p', ''],
     ['ul', 'rtl'],
