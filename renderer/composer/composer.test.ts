@@ -105,6 +105,8 @@ test.each<[string, object, string]>([
   ['/model one', { _tag: 'ExecutedSlashCommand', command: 'model', args: 'one' }, ''],
   ['/plan fix it', { _tag: 'Submitted', prompt: '/plan fix it' }, ''],
   ['/planx', { _tag: 'Submitted', prompt: '/planx' }, ''],
+  // What it means may be attached.
+  ['/remember', { _tag: 'Submitted', prompt: '/remember' }, ''],
 ])('%s is carried out or sent', (prompt, event, left) => {
   const { model, events } = tell(written(prompt), [submit], { models })
   expect(events).toMatchObject([event])
@@ -112,7 +114,7 @@ test.each<[string, object, string]>([
 })
 
 test('a command that needs more words waits for them', () => {
-  for (const command of ['/plan', '/btw', '/remember']) {
+  for (const command of ['/plan', '/btw']) {
     expect(tell(written(command), [submit])).toMatchObject({ model: { prompt: `${command} ` }, events: [] })
   }
   const picked = tell(written('fix it /plan'), [Msg.PickedMentionIndex()])

@@ -62,16 +62,13 @@ const shown: RowSources = { ...nothing, availableModels: [], authState: 'signed_
 
 test('the agent is free only where a model of this machine answers', () => {
   const fireworksStatus = decodeFireworksStatus({ hasApiKey: true, configured: true })
-  const row = (qwen4: object) =>
-    buildModelPickerRows({ ...shown, authState: 'local_only', fireworksStatus, localModel: localModel({ qwen4 }) })[0]!
-  const free = row({ installed: true })
-  expect([free.detailNote, free.statusBadge]).toEqual([expect.stringContaining('($0.00)'), undefined])
-  for (const qwen4 of [{}, { installed: true, server: { state: 'failed' } }]) {
-    expect(row(qwen4)).toMatchObject({
-      detailNote: 'Local-first coding agent · Your own server or key',
-      statusBadge: 'DeepSeek V4.1 Flash Ultra-fast',
-    })
-  }
+  const note = (qwen4: object) =>
+    buildModelPickerRows({ ...shown, authState: 'local_only', fireworksStatus, localModel: localModel({ qwen4 }) })[0]
+      ?.detailNote
+  const elsewhere = 'Local-first coding agent · Your own server or key'
+  expect(note({ installed: true })).toContain('($0.00)')
+  expect(note({})).toBe(elsewhere)
+  expect(note({ installed: true, server: { state: 'failed' } })).toBe(elsewhere)
 })
 
 test('a server of another make answers under its own name', () => {

@@ -159,10 +159,8 @@ const rowOfOther = ({ id }: ModelPickerEntry, other: OtherModel) => ({
 })
 
 function agentTavikRow(entry: ModelPickerEntry, sources: RowSources): Row {
-  const { authState, localModel } = sources
+  const { localModel } = sources
   const qwen4 = localModel?.qwen4
-  // With an account, the cloud comes first.
-  const standIn = authState === 'local_only' && standInOf(sources)
   const elsewhere = qwen4?.isElsewhere ? 'Another computer' : isAnsweredElsewhere(sources) && 'Your own server or key'
   const other = otherForAgent(sources)
   const engine = other?.name ?? (qwen4?.installed ? 'Quorlix Qwen4-35B-A3B' : 'Offline scaffold')
@@ -174,11 +172,6 @@ function agentTavikRow(entry: ModelPickerEntry, sources: RowSources): Row {
     ready: true,
     supportsImages: !qwen4?.installed || isQwen4VisionReady(localModel),
     detailNote: `Local-first coding agent · ${elsewhere || `${engine} ($0.00)`}`,
-    // Whoever asks should know before that it leaves this computer.
-    ...(standIn && {
-      statusBadge: chosenName({ ...sources, selectedModel: pickerModels[standIn].id }),
-      statusTone: 'info' as const,
-    }),
     ...(other ? toldOf(other) : !elsewhere && measured(localModel)),
     searchTokens: ['agent-tavik', 'agent tavik', 'tavik', 'qwen', 'qwen4', 'local', 'offline', 'vantrel', 'ping'],
   }

@@ -8,7 +8,7 @@ import type { PastTurnMessages } from '../model/messages/past-turns.ts'
 import { showConversation } from '../model/show-conversation.ts'
 import { type AppMessage, canPutBack } from '../model/transcript.ts'
 import { readSentPrompt } from './compose-prompt.ts'
-import { followFiles, nameByFirstPrompt, noteLeft, notUndone } from './events/follow-revert.ts'
+import { followFiles, nameByFirstPrompt, notUndone } from './events/follow-revert.ts'
 import { showToast } from './show-toast.ts'
 
 /** Going back: the last turn taken back and put back, and forks of a conversation. */
@@ -28,8 +28,8 @@ export const pastTurnHandlers: AppHandlers<PastTurnMessages> = {
     const { conversationId, prompt, keepsWords, error, skippedFiles = [], commands = [], unclearFiles } = settled
     if (conversationId !== model.conversationId) return error ? showToast(model, error) : model
     if (error) return showToast(set(model, { loadingConversationId: '' }), error)
-    const noted = noteLeft(model, { conversationId, files: skippedFiles, commands })
-    const [told, ...requests] = commands.length > 0 ? showToast(noted, notUndone(skippedFiles, commands)) : [noted]
+    const [told, ...requests] =
+      commands.length > 0 ? showToast(noteCommands(model, commands), notUndone(skippedFiles, commands)) : [model]
     if (keepsWords) {
       const idle = set(told, { loadingConversationId: '' })
       return [followFiles(idle, { unclearFiles }), ...requests, FocusComposer({})]
@@ -81,6 +81,13 @@ export const pastTurnHandlers: AppHandlers<PastTurnMessages> = {
     const conversations = upsertConversationSummary(model.conversations, { ...summary, updatedMs: now })
     return showConversation(set(settled, { conversations }), { id }, page)
   },
+}
+
+/** Beside the files that are left, of which the host has told before. */
+function noteCommands(model: AppModel, commands: readonly string[]): AppModel {
+  const { conversationId, leftByUndo } = model
+  const { files, commands: before } = leftByUndo ?? { files: [], commands: [] }
+  return set(model, { leftByUndo: { conversationId, files, commands: [...new Set([...before, ...commands])] } })
 }
 
 /** Mostly somebody wants to say it better. */

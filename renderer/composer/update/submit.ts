@@ -21,7 +21,7 @@ export const submitHandlers: ComposerHandlers<SubmitMessages> = {
     if (props.sendDisabled) return model
     if (model.editing) return saveEdit(model, otherWay, props)
     // These need words of their own.
-    const [unfinished] = /^\/(?:plan|side|btw|remember)$/i.exec(model.prompt.trim()) ?? []
+    const [unfinished] = /^\/(?:plan|side|btw)$/i.exec(model.prompt.trim()) ?? []
     if (unfinished) return rewrite(model, { prompt: `${unfinished} ` })
     const command = readPageCommand(model.prompt)
     return command ? runPageCommand(model, command.command, command.args, props) : submit(model, otherWay, props)

@@ -8,7 +8,7 @@ import type { AppStep } from '../../model/app-shape.ts'
 import { removeBackgroundThread } from '../../model/background-threads.ts'
 import { noFilesShown } from '../../model/chat-info.ts'
 import { LoadAppConversation } from '../../model/commands/conversations.ts'
-import { type AppMessage, canPutBack, type LeftByUndo, undoneBehind } from '../../model/transcript.ts'
+import { type AppMessage, canPutBack, undoneBehind } from '../../model/transcript.ts'
 import { readSentPrompt } from '../compose-prompt.ts'
 import { showToast } from '../show-toast.ts'
 
@@ -18,10 +18,7 @@ type RevertedEvent = Extract<AgentWorkerEvent, { kind: 'reverted' }>
 export function followRevert(model: AppModel, event: RevertedEvent): AppStep {
   const { conversationId = model.conversationId, keepsWords, putBack, skippedFiles } = event
   const isShown = conversationId === model.conversationId
-  // Once somebody has gone on, what was left before is no news.
-  const isOver = putBack || !isShown || !canPutBack(model)
-  const begun = isOver && model.leftByUndo?.conversationId === conversationId ? set(model, { leftByUndo: null }) : model
-  const noted = putBack ? begun : noteLeft(begun, { conversationId, files: skippedFiles, commands: [] })
+  const noted = isShown && !putBack ? noteLeft(model, event) : model
   const [next, ...requests] = keepsWords
     ? [isShown ? followFiles(noted, event) : noted]
     : loadAnew(noted, conversationId)
@@ -33,16 +30,17 @@ export function followRevert(model: AppModel, event: RevertedEvent): AppStep {
   return [told, ...requests, ...further]
 }
 
-/** Beside what was left there before. */
-export function noteLeft(model: AppModel, { conversationId, files, commands }: LeftByUndo): AppModel {
-  if (files.length + commands.length === 0) return model
-  const before = model.leftByUndo?.conversationId === conversationId ? model.leftByUndo : null
-  const leftByUndo = {
-    conversationId,
-    files: [...new Set([...(before?.files ?? []), ...files])],
-    commands: [...new Set([...(before?.commands ?? []), ...commands])],
-  }
-  return set(model, { leftByUndo })
+/**
+ * The host names all files that are still left, also of a turn that was taken back just before. Only the second press tells
+ * of its own alone.
+ */
+function noteLeft(model: AppModel, { skippedFiles, unclearFiles }: RevertedEvent): AppModel {
+  const { conversationId, leftByUndo, undone } = model
+  const before = canPutBack(model) && leftByUndo?.conversationId === conversationId ? leftByUndo : null
+  const isSecondPress = undone !== null && undone.unclearFiles.length > 0 && unclearFiles.length === 0
+  const files = isSecondPress && before ? [...new Set([...before.files, ...skippedFiles])] : skippedFiles
+  const commands = before?.commands ?? []
+  return set(model, { leftByUndo: files.length + commands.length > 0 ? { conversationId, files, commands } : null })
 }
 
 /** What the last turn has done to files is undone, or put back. That can be seen until somebody goes on. */

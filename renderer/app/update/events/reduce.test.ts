@@ -196,18 +196,20 @@ test('a conversation whose end was taken back is loaded again, and files that st
   expect(tell(model, AppMsg.ConversationLoaded({ result })).model.messages).toHaveLength(2)
 })
 
-test('what an undo has left is known until it is put back, or somebody goes on', () => {
+test('what an undo has left is known as long as that is true', () => {
   const [prompt, reply] = [message('1', 'user', 'Hi'), message('2', 'assistant', 'Done')]
   const idle = { ...atWork(local), streaming: false, messages: [prompt, reply] }
-  const told = { ...undone, keepsWords: true, skippedFiles: ['/p/a.ts'] }
+  const told = { ...undone, keepsWords: true, skippedFiles: ['/p/a.ts'], unclearFiles: ['/p/c.ts'] }
   const settled = { conversationId: 'c', prompt, keepsWords: true, error: null, commands: ['git push'] }
-  const first = tell(play(idle, told).model, AppMsg.SettledUndoTurn(settled)).model
-  const leftAfter = (model: AppModel, event: AgentWorkerEvent) => play(model, event).model.leftByUndo
-  const more = { ...told, skippedFiles: ['/p/b.ts'] }
-  expect(leftAfter(first, more)).toMatchObject({ files: ['/p/a.ts', '/p/b.ts'], commands: ['git push'] })
-  expect(leftAfter(first, { ...undone, putBack: true })).toBeNull()
+  const first = tell(play(idle, told).model, AppMsg.SettledUndoTurn({ ...settled, unclearFiles: ['/p/c.ts'] })).model
+  const leftAfter = (model: AppModel, event: object) => play(model, { ...told, ...event }).model.leftByUndo
+  const commands = ['git push']
+  expect(leftAfter(first, { skippedFiles: ['/p/b.ts'] })).toMatchObject({ files: ['/p/b.ts'], commands })
+  const secondPress = { skippedFiles: [], unclearFiles: [] }
+  expect(leftAfter(first, secondPress)).toMatchObject({ files: ['/p/a.ts'], commands })
+  expect(leftAfter(first, { conversationId: 'other' })).toBe(first.leftByUndo)
   const wentOn = { ...first, messages: [...first.messages, message('3', 'user', 'More')] }
-  expect(leftAfter(wentOn, more)).toMatchObject({ files: ['/p/b.ts'], commands: [] })
+  expect(leftAfter(wentOn, { skippedFiles: ['/p/b.ts'] })).toMatchObject({ files: ['/p/b.ts'], commands: [] })
 })
 
 test('the list of changed files is read anew after a revert, also when as many messages are shown as before', () => {
