@@ -28,11 +28,14 @@ function parsed(line: string) {
 /** A place in the tree, and all that stands in it, in the order of the line. */
 export function nodesBelow(place: SyntaxNode): readonly SyntaxNode[] {
   const nodes: SyntaxNode[] = []
-  const add = (node: SyntaxNode): void => {
+  // Not by calls within each other: a long sum is as deep as it has numbers.
+  const open = [place]
+  for (let node = open.pop(); node; node = open.pop()) {
     nodes.push(node)
-    forEachChild(node, add)
+    const children: SyntaxNode[] = []
+    forEachChild(node, (child) => children.push(child))
+    for (const child of children.toReversed()) open.push(child)
   }
-  add(place)
   return nodes
 }
 

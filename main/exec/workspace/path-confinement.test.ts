@@ -52,6 +52,11 @@ test.for([
   else expect(refusal).toMatch(/^Refused: /)
 })
 
+test('a sum of thousands of numbers ends no call', async () => {
+  const command = `echo $((${Array(20_000).fill('1').join('+')}))`
+  expect(await check('shell', { command })).toBeNull()
+})
+
 test('the folders that a system guards count only there', async () => {
   const elsewhere = { guardsPrivateFolders: false }
   expect(await check('read', { path: '~/Downloads/a.csv' }, elsewhere)).toBeNull()
