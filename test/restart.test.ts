@@ -98,8 +98,7 @@ test('an agent finds what was said and noted before, which lies sealed on the di
 test('a turn that was undone can be put back after a restart, with what was changed by hand since', async () => {
   await start()
   await invoke('ideSetPrefs', { interactiveApprovals: false }) // nobody is there to be asked
-  const { git } = await invoke('ideGetState')
-  const { cwd } = git as { cwd: string }
+  const { cwd } = (await invoke('ideGetState')) as { cwd: string }
   const read = (name: string) => readFile(path.join(cwd, name), 'utf8')
   const list = path.join(cwd, 'list.txt')
   await writeFile(list, '1\n2\n3\n')
