@@ -20,6 +20,9 @@ export function newID(kind: IdKind): string {
   return `${kind}_${base36(lastTime, timeLength)}${base36(count, countLength)}${randomText(randomLength)}`
 }
 
+/** Also of different kinds. */
+export const isNewer = (id: string, than: string): boolean => id.replace(/^[a-z]+/, '') > than.replace(/^[a-z]+/, '')
+
 function base36(value: number, length: number): string {
   return value.toString(36).padStart(length, '0')
 }

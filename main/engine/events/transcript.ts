@@ -14,7 +14,7 @@ export interface TranscriptEnd {
   readonly messages: readonly EngineSessionMessage[]
   /** The message that this begins with, when there is more before it. */
   readonly earlier?: string
-  /** A turn that stood behind it was taken back, and can be put back. */
+  /** A turn that stood behind it was taken back, or what its last one did to files, and can be put back. */
   readonly canPutBack?: true
   /** Beside `canPutBack`: what that turn did to these files is still there, and can be taken back, too. */
   readonly unclearFiles?: readonly string[]

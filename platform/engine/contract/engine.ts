@@ -197,7 +197,7 @@ export interface SessionOperations {
     }) => Op<RevertedFiles>
     /** Also takes back what was left since it may be somebody else's work, but for the files in `except`. */
     readonly unclear: (i: { sessionID: string; except: readonly string[] }) => Op<RevertedFiles>
-    /** Puts back what was taken back last. Fails with `not_found` when that is final. */
+    /** Puts back what was taken back last; what was before that comes next. Fails with `not_found` when all is final. */
     readonly undo: (i: { sessionID: string }) => Op<RevertedFiles>
   }
   /** `sessionID` is "global" for forms without a session. */

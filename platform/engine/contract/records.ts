@@ -9,7 +9,7 @@ export interface SessionInfo {
   readonly model?: EngineModelRef
   readonly location: Location
   readonly metadata: Readonly<Record<string, Json>>
-  /** Its end was taken back, and nothing has been said since. */
+  /** Its end was taken back, or what that did to files, and nothing has been said since. */
   readonly canPutBack?: true
   /** Beside `canPutBack`: `revert.unclear` takes these back, too. */
   readonly unclearFiles?: readonly string[]

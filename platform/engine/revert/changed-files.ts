@@ -11,12 +11,30 @@ export interface ChangedFile {
 export const filesOf = (changes: readonly FileChange[]): readonly ChangedFile[] =>
   [...Map.groupBy(changes, ({ path }) => path)].map(([path, changes]) => ({ path, changes }))
 
-/** What the turns from a message on did to files, if that is to be taken back, too. */
-export const changesOf = (
-  { fileChanges }: EngineStore,
+/** What an "Undo" is to take back: what its turns did to files, and what it has taken over of those that were undone before. */
+export function changesOf(
+  store: EngineStore,
   sessionID: string,
-  { files, messageID }: Pick<StagedRevert, 'files' | 'messageID'>,
-): readonly FileChange[] => (files ? fileChanges.ofTurnsSince(sessionID, messageID) : [])
+  { files, later, messageID }: Pick<StagedRevert, 'files' | 'later' | 'messageID'>,
+  ofLater?: readonly FileChange[],
+): readonly FileChange[] {
+  const own = files ? store.fileChanges.ofTurnsSince(sessionID, messageID, later?.messageID) : []
+  if (!later?.takenOver?.length) return own
+  const isTakenOver = isIn(later.takenOver)
+  const others = (ofLater ?? changesOf(store, sessionID, later)).filter(({ path }) => isTakenOver(path))
+  return [...own, ...others].toSorted((a, b) => a.begun - b.begun || a.id - b.id)
+}
+
+/** All that is undone in a chat, the last "Undo" first, with the changes of each. */
+export function undoneIn(store: EngineStore, sessionID: string) {
+  const all: StagedRevert[] = []
+  for (let staged = store.sessions.stagedRevert(sessionID); staged; staged = staged.later) all.unshift(staged)
+  const undone: { readonly staged: StagedRevert; readonly changes: readonly FileChange[] }[] = []
+  for (const staged of all) {
+    undone.unshift({ staged, changes: changesOf(store, sessionID, staged, undone[0]?.changes) })
+  }
+  return undone
+}
 
 /**
  * Whether "Undo" has taken a change back since a moment, in any chat, so that it may still come again. What it has left alone
@@ -25,11 +43,11 @@ export const changesOf = (
 export function takenBackSince(store: EngineStore, moment: Moment): (change: FileChange) => boolean {
   const ids = new Set<number>()
   for (const sessionID of store.sessions.withStagedRevert()) {
-    const staged = store.sessions.stagedRevert(sessionID)!
-    if (staged.newestChange < moment.id) continue
-    const stands = isIn([...staged.skippedFiles, ...staged.unclearFiles, ...staged.wantedFiles])
-    for (const { id, path } of changesOf(store, sessionID, staged)) {
-      if (id <= staged.newestChange && !stands(path)) ids.add(id)
+    if (store.sessions.stagedRevert(sessionID)!.newestChange < moment.id) continue
+    for (const { changes, staged } of undoneIn(store, sessionID)) {
+      if (staged.newestChange < moment.id) break
+      const stands = isIn([...staged.skippedFiles, ...staged.unclearFiles, ...staged.wantedFiles])
+      for (const { id, path } of changes) if (id <= staged.newestChange && !stands(path)) ids.add(id)
     }
   }
   return ({ id }) => ids.has(id)

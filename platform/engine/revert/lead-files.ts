@@ -170,6 +170,7 @@ interface Step {
   readonly to: string | undefined
   /** It can be taken only from there. To merge would take what a server has written since. */
   readonly isExact: boolean
+  readonly comesAgain: boolean
 }
 
 function stepsOf(changes: readonly FileChange[], direction: 'back' | 'forth'): readonly Step[] {
@@ -177,9 +178,10 @@ function stepsOf(changes: readonly FileChange[], direction: 'back' | 'forth'): r
     from: before,
     to: after,
     isExact: whose !== 'named',
+    comesAgain: direction === 'forth',
   }))
   if (direction === 'forth') return forth
-  return forth.toReversed().map(({ from, isExact, to }) => ({ from: to, to: from, isExact }))
+  return forth.toReversed().map(({ from, to, ...traits }) => ({ from: to, to: from, ...traits }))
 }
 
 /**
@@ -214,12 +216,17 @@ function walk(store: FileChangeStore, steps: readonly Step[], now: Found): End |
   return { content, passed }
 }
 
-function afterStep(store: FileChangeStore, { from, isExact, to }: Step, { data, hash }: Content): Content | undefined {
+function afterStep(
+  store: FileChangeStore,
+  { comesAgain, from, isExact, to }: Step,
+  { data, hash }: Content,
+): Content | undefined {
   const wanted = to === undefined ? undefined : store.content(to)
   // Two commands at once may have made the same change.
   if ([from, to].includes(hash)) return { data: wanted, hash: to }
   const left = from === undefined || isExact ? undefined : store.content(from)
-  const text = data && left && wanted && takeBack({ before: asText(wanted), after: asText(left) }, asText(data))
+  const text =
+    data && left && wanted && takeBack({ before: asText(wanted), after: asText(left), comesAgain }, asText(data))
   if (text === undefined) return undefined
   const merged = Buffer.from(text, 'latin1')
   return { data: merged, hash: hashOf(merged) }

@@ -77,26 +77,34 @@ test('what is said next makes it final, and the model hears nothing of the turn'
   await close()
 })
 
-test('the end of a job makes nothing final: the agent reads of it once the turn is put back', async () => {
+test('the end of a job makes nothing final: the agent reads of it once all turns are put back', async () => {
   const home = await mkdtemp(join(tmpdir(), 'revert-test-'))
   const database = join(home, 'engine.db')
   const job = { call: 'shell', input: { command: 'until [ -e go ]; do sleep 0.05; done', background: true } }
   const { engine, event, sessionID, folder, ask, transcript, close } = await startTestEngine({
-    answers: [[job], ['I wait.'], ['Red.'], ['It has ended.']],
+    answers: [[job], ['I wait.'], ['Red.'], ['Blue.'], ['It has ended.']],
     database,
   })
-  await ask('Run it')
-  await ask('Paint it red')
+  for (const prompt of ['Run it', 'Paint it red', 'Paint it blue']) await ask(prompt)
   const before = await transcript()
-  const messageID = before.findLast(({ type }) => type === 'user')!.id
-  await Effect.runPromise(engine.sessions.revert.stage({ sessionID, messageID, files: true }))
+  for (const { id, type } of before.toReversed().slice(0, -1)) {
+    if (type === 'user')
+      await Effect.runPromise(engine.sessions.revert.stage({ sessionID, messageID: id, files: true }))
+  }
   await writeFile(join(folder, 'go'), '')
   const disk = new DatabaseSync(database, { readOnly: true })
   await expect.poll(() => disk.prepare('SELECT type FROM inbox').all()).toEqual([{ type: 'synthetic' }])
   disk.close()
 
   await Effect.runPromise(engine.sessions.revert.undo({ sessionID }))
-  await event('session.execution.succeeded', 3)
+  expect(await transcript()).toEqual(
+    before.slice(
+      0,
+      before.findLastIndex(({ type }) => type === 'user'),
+    ),
+  )
+  await Effect.runPromise(engine.sessions.revert.undo({ sessionID }))
+  await event('session.execution.succeeded', 4)
   const after = await transcript()
   expect(after.slice(0, before.length)).toEqual(before)
   expect(after[before.length]).toMatchObject({ type: 'synthetic', metadata: { source: 'shell' } })
@@ -158,7 +166,7 @@ test('with the words kept, only the files are taken back, and come again', async
     })
     expect(isThere('a.txt')).toBe(false)
     expect(await transcript()).toEqual(before)
-    expect(await Effect.runPromise(get({ sessionID }))).not.toHaveProperty('canPutBack')
+    expect(await Effect.runPromise(get({ sessionID }))).toMatchObject({ canPutBack: true, undone: {} })
     if (!again) await Effect.runPromise(revert.undo({ sessionID }))
     expect(isThere('a.txt')).toBe(!again)
   }

@@ -2,16 +2,16 @@ import { existsSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { EngineError } from '../contract/common.ts'
 import type { EngineDefinition, RevertedFiles } from '../contract/engine.ts'
+import { isNewer } from '../ids.ts'
 import type { EngineParts } from '../parts.ts'
 import type { FileChange } from '../store/file-changes.ts'
-import { joinWaiting } from '../store/recovery.ts'
 import type { StagedRevert } from '../store/sessions.ts'
 import type { EngineStore } from '../store/store.ts'
 import { folderIsGone } from '../tools/file-access.ts'
 import { putFormersBeside } from './beside.ts'
-import { changesOf, filesOf, isIn } from './changed-files.ts'
+import { changesOf, filesOf, isIn, undoneIn } from './changed-files.ts'
 import { leadBack, leadForth } from './lead-files.ts'
-import { retryLeft, retryOthers } from './left-files.ts'
+import { allLeft, leftBy, leftToNext, retryLeft, retryOthers } from './left-files.ts'
 import { lostIn } from './only-copies.ts'
 
 /**
@@ -39,8 +39,7 @@ type Stage = Pick<StagedRevert, 'messageID' | 'files' | 'keepsWords'>
  * Takes turns back. Files first, here and on the ways that follow: when one is cut off, it can be repeated as a whole. What may
  * be somebody else's work waits for `revertUnclear`.
  */
-export async function stageRevert(needs: Needs, sessionID: string, stage: Stage): Promise<RevertedFiles> {
-  const { events, store } = needs
+export async function stageRevert({ events, store }: Needs, sessionID: string, stage: Stage): Promise<RevertedFiles> {
   if (store.transcript.place(sessionID, stage.messageID) === undefined) {
     throw new EngineError({ code: 'not_found', message: `There is no message ${stage.messageID} in this session.` })
   }
@@ -48,37 +47,25 @@ export async function stageRevert(needs: Needs, sessionID: string, stage: Stage)
   const files = filesOf(changesOf(store, sessionID, stage))
   const left = files.flatMap(({ changes }) => (changes.at(-1)!.after === undefined ? [] : changes))
   refuseWhereMoved(store, sessionID, stage, left)
-  const stillLeft = [...(await retryLeft(store, sessionID))]
-  const staged = store.sessions.stagedRevert(sessionID)
-  // Where the words stay, somebody may take the same turn back twice. It can still be put back.
-  const isSame = staged?.messageID === stage.messageID
-  if (!isSame) {
-    if (staged) keepWaiting(store, sessionID, staged)
-    stillLeft.push(...(await saveFormers(needs, sessionID)))
-    commitRevert(store, sessionID)
-    // What a job has told meanwhile goes with the turn that may have begun it.
-    joinWaiting(store, sessionID, ({ type }) => type === 'synthetic')
-  }
-  const changes = changesOf(store, sessionID, stage)
-  const wholeFiles = isSame ? staged.wholeFiles : []
+  await retryLeft(store, sessionID)
+  const last = store.sessions.stagedRevert(sessionID)
+  // Where the words stay, somebody may take the same turn back twice.
+  const isSame = last?.messageID === stage.messageID
+  const { later, wholeFiles } = isSame
+    ? last
+    : { later: last && { ...last, takenOver: leftToNext(store, sessionID, last) }, wholeFiles: [] }
+  const changes = changesOf(store, sessionID, { ...stage, later })
   const journey = { store: store.fileChanges, changes, isLed: () => true, isWhole: isIn(wholeFiles) }
   const reverted = await leadBack(journey)
   const newestChange = store.fileChanges.newest()
-  store.sessions.stageRevert(sessionID, { ...stage, ...reverted, wholeFiles, wantedFiles: [], newestChange })
+  const staged = { ...stage, ...reverted, wholeFiles, wantedFiles: [], newestChange, later }
+  store.sessions.stageRevert(sessionID, staged)
   store.transcript.releaseContext(sessionID)
   const isNamed = isIn([...reverted.skippedFiles, ...reverted.unclearFiles])
   await retryOthers(store, sessionID, changes, (path) => !isNamed(path))
-  const told = { ...reverted, skippedFiles: [...new Set([...stillLeft, ...reverted.skippedFiles])] }
+  const told = { ...reverted, skippedFiles: allLeft(staged) }
   events.publish('session.reverted', { sessionID, ...stage, ...told })
   return told
-}
-
-/** What waits for the second press goes on waiting when the turn before is taken back, too. */
-function keepWaiting(store: EngineStore, sessionID: string, staged: StagedRevert): void {
-  const turnID = store.fileChanges.currentTurn(sessionID, staged.messageID)
-  const isWaiting = isIn(staged.unclearFiles)
-  const waiting = changesOf(store, sessionID, staged).filter(({ path }) => isWaiting(path))
-  if (turnID !== undefined) store.fileChanges.handOn(waiting, { sessionID, turnID })
 }
 
 /** The second press: also takes back what may be somebody else's work, but for the files in `except`. */
@@ -110,7 +97,7 @@ export async function revertUnclear(
   return reverted
 }
 
-/** "Put back": takes the stage away, as if nothing had been taken back. */
+/** "Put back": all is as it was before the last "Undo". */
 export async function undoRevert({ events, store }: Needs, sessionID: string): Promise<RevertedFiles> {
   const staged = stagedIn(store, sessionID)
   const changes = changesOf(store, sessionID, staged)
@@ -122,11 +109,20 @@ export async function undoRevert({ events, store }: Needs, sessionID: string): P
     isLed: (path) => !isLeft(path),
     isWhole: isIn(staged.wholeFiles),
   })
-  store.sessions.stageRevert(sessionID, undefined)
+  if (staged.later) await waitAgain(store, sessionID, staged.later)
+  store.sessions.stageRevert(sessionID, staged.later && { ...staged.later, takenOver: undefined })
   store.transcript.releaseContext(sessionID)
   const reverted = { skippedFiles, unclearFiles: [] }
   events.publish('session.reverted', { sessionID, ...stageOf(staged), ...reverted, putBack: true })
   return reverted
+}
+
+/** Files that had waited for the second press do so again, without what the first one had taken back in them. */
+async function waitAgain(store: EngineStore, sessionID: string, staged: StagedRevert): Promise<void> {
+  const changes = changesOf(store, sessionID, staged)
+  const isLeft = isIn([...staged.skippedFiles, ...staged.wantedFiles])
+  const journey = { store: store.fileChanges, changes, isLed: isIn(staged.unclearFiles), isWhole: () => false }
+  await leadBack(journey, isLeft)
 }
 
 /**
@@ -137,31 +133,45 @@ export async function saveFormers(
   { store, ...host }: Omit<Needs, 'events'>,
   sessionID: string,
 ): Promise<readonly string[]> {
-  const staged = store.sessions.stagedRevert(sessionID)
-  if (!staged) return []
-  const isLeft = isIn(staged.skippedFiles)
-  const isWhole = isIn(staged.wholeFiles)
-  const changes = changesOf(store, sessionID, staged)
-  const unclear = new Set(changes.flatMap(({ path, whose }) => (whose === 'unclear' && !isWhole(path) ? path : [])))
-  if (missingFolder(store, sessionID, staged, changes)) return [...new Set([...staged.skippedFiles, ...unclear])]
-  return putFormersBeside(store.fileChanges, changes, (path) => isLeft(path) || unclear.has(path), host)
+  const lost = new Set<string>()
+  for (const { changes, staged } of undoneIn(store, sessionID)) {
+    const isDone = isIn([...staged.wholeFiles, ...(staged.takenOver ?? [])])
+    const unclear = changes.filter(({ path, whose }) => whose === 'unclear' && !isDone(path))
+    const left = [...leftBy(staged), ...unclear.map(({ path }) => path)]
+    const failed = missingFolder(store, sessionID, staged, changes)
+      ? left
+      : await putFormersBeside(store.fileChanges, changes, isIn(left), host)
+    for (const path of failed) lost.add(path)
+  }
+  return [...lost]
 }
 
-/** Makes what was taken back final. To be called before anything is added to the transcript. */
+/** Makes all that was taken back final. To be called before anything is added to the transcript. */
 export function commitRevert(store: EngineStore, sessionID: string): void {
   const staged = store.sessions.stagedRevert(sessionID)
   if (!staged) return
   const { fileChanges } = store
   store.write(() => {
-    const changes = changesOf(store, sessionID, staged)
-    // A turn before it may have made the only copy of what doesn't come back.
+    const undone = undoneIn(store, sessionID)
+    // A turn before them may have made the only copy of what doesn't come back.
     const turnID = fileChanges.currentTurn(sessionID, staged.messageID)
-    const lost = turnID === undefined ? [] : lostIn(changes, isIn(staged.skippedFiles))
+    const lost = undone.flatMap(({ changes, staged }) => lostIn(changes, isIn(leftBy(staged))))
+    const kept = new Set(turnID === undefined ? [] : lost.map(({ id }) => id))
+    fileChanges.forget(undone.flatMap(({ changes }) => changes.filter(({ id }) => !kept.has(id))))
     if (turnID !== undefined) fileChanges.handOn(lost, { sessionID, turnID })
-    fileChanges.forget([...new Set(changes).difference(new Set(lost))])
-    if (!staged.keepsWords) store.transcript.deleteFrom(sessionID, staged.messageID)
+    const hidden = undone.find(({ staged }) => !staged.keepsWords)
+    if (hidden) forgetWords(store, sessionID, hidden.staged.messageID)
     store.sessions.stageRevert(sessionID, undefined)
   })
+}
+
+/** What a job of these turns has told meanwhile goes with them. */
+function forgetWords(store: EngineStore, sessionID: string, messageID: string): void {
+  store.transcript.deleteFrom(sessionID, messageID)
+  for (const { message } of store.inbox.waiting(sessionID)) {
+    const job = message.type === 'synthetic' && message.metadata?.job
+    if (typeof job === 'string' && isNewer(job, messageID)) store.inbox.remove(sessionID, message.id)
+  }
 }
 
 const stageOf = ({ files, keepsWords, messageID }: StagedRevert): Stage => ({

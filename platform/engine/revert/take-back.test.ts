@@ -10,3 +10,11 @@ test.each([
 ])('a line %s', (_, now, expected) => {
   expect(takeBack(change, now)).toBe(expected)
 })
+
+test.each([
+  ['comes above what others have added there', 'Milk\n', 'Milk\nSoap\n', 'Milk\nEggs\nSoap\n'],
+  ['stays away where others have written it, too', 'Milk\n', 'Milk\nEggs\nSoap\n', undefined],
+  ['stays away where others have sorted the rest', 'Milk\nBread\n', 'Bread\nMilk\n', undefined],
+])('a line that comes again %s', (_, after, now, expected) => {
+  expect(takeBack({ before: `${after}Eggs\n`, after, comesAgain: true }, now)).toBe(expected)
+})

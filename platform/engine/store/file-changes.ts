@@ -31,8 +31,11 @@ export interface FileChangeStore {
   readonly notedSince: (moment: Moment) => readonly FileChange[]
   /** Whether a file held this before the turn has changed it. */
   readonly isKept: (turnID: string, data: Uint8Array) => boolean
-  /** Changes of the turns from this message on, oldest first. With those of the subagents that worked meanwhile. */
-  readonly ofTurnsSince: (sessionID: string, messageID: string) => readonly FileChange[]
+  /**
+   * Changes of the turns from this message on, or up to another, oldest first. With those of the subagents that worked
+   * meanwhile.
+   */
+  readonly ofTurnsSince: (sessionID: string, messageID: string, before?: string) => readonly FileChange[]
   readonly forget: (changes: readonly FileChange[]) => void
   /** Makes changes a part of another turn. */
   readonly handOn: (changes: readonly FileChange[], turn: Turn) => void
@@ -206,9 +209,7 @@ export function makeFileChangeStore({ sql, write }: Database): FileChangeStore {
       if (first === undefined) return
       const messages = [...ids]
       const noted = new Set<string>()
-      for (const { path, turnID: messageID } of ofTurnsSince(sessionID, first)) {
-        // Ids sort by time.
-        if (before !== undefined && messageID >= before) continue
+      for (const { path, turnID: messageID } of ofTurnsSince(sessionID, first, before)) {
         // What a subagent did belongs to the message that was the last one then.
         const turnID = ids.get(messageID) ?? messages.findLast(([original]) => original < messageID)?.[1]
         if (turnID === undefined || noted.has(turnID + path)) continue
@@ -287,14 +288,16 @@ export function makeFileChangeStore({ sql, write }: Database): FileChangeStore {
       AND NOT EXISTS (SELECT 1 FROM file_change WHERE after = hash)`
   }
 
-  function ofTurnsSince(sessionID: string, messageID: string): readonly FileChange[] {
+  function ofTurnsSince(sessionID: string, messageID: string, before?: string): readonly FileChange[] {
+    const end = before ?? null
     const rows = sql.all`
       WITH RECURSIVE subagent (id) AS (
         SELECT id FROM session WHERE parent_id = ${sessionID}
         UNION SELECT session.id FROM session JOIN subagent ON parent_id = subagent.id)
       SELECT file_change.* FROM file_change JOIN message ON message.id = message_id
       WHERE message.session_id = ${sessionID} AND seq >= (SELECT seq FROM message WHERE id = ${messageID})
-        OR message.session_id IN subagent AND message.id > ${messageID}
+          AND (${end} IS NULL OR seq < (SELECT seq FROM message WHERE id = ${end}))
+        OR message.session_id IN subagent AND message.id > ${messageID} AND (${end} IS NULL OR message.id < ${end})
       ORDER BY coalesce(begun, file_change.id), file_change.id`
     return rows.map(changeOf)
   }

@@ -57,7 +57,8 @@ export function makeMessageStore({ sql, write, afterCommit }: Database, longMess
   /** The place of the first message that was taken back, unless the words stay. */
   const endOf = (sessionID: string): number => {
     const row = sql.get`SELECT seq FROM message WHERE id = (
-      SELECT revert ->> 'messageID' FROM session WHERE id = ${sessionID} AND revert ->> 'keepsWords' IS NULL)`
+      SELECT value ->> 'messageID' FROM session, json_tree(revert)
+      WHERE session.id = ${sessionID} AND json_tree.type = 'object' AND value ->> 'keepsWords' IS NULL LIMIT 1)`
     return Number(row?.seq ?? Number.MAX_SAFE_INTEGER)
   }
 

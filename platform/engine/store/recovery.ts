@@ -2,7 +2,6 @@ import { newID } from '../ids.ts'
 import type { Ending } from '../parts.ts'
 import { isDamage } from './damaged-database.ts'
 import { endAnswer } from './end-answer.ts'
-import type { WaitingMessage } from './inbox.ts'
 import type { EngineStore } from './store.ts'
 
 const reason = 'Interrupted by a restart.'
@@ -30,14 +29,9 @@ export function recoverSessions(store: EngineStore): void {
 }
 
 /** Moves what still waits into the transcript, where the next turn finds it. */
-export function joinWaiting(
-  store: EngineStore,
-  sessionID: string,
-  isDue: (message: WaitingMessage['message']) => boolean = () => true,
-): void {
+export function joinWaiting(store: EngineStore, sessionID: string): void {
   store.write(() => {
     for (const { message } of store.inbox.waiting(sessionID)) {
-      if (!isDue(message)) continue
       store.inbox.remove(sessionID, message.id)
       store.transcript.append(sessionID, message)
     }

@@ -31,7 +31,7 @@ export interface SessionStore {
   readonly stageRevert: (id: string, revert: StagedRevert | undefined) => void
 }
 
-/** What was taken back and may be put back. */
+/** What was taken back last and may be put back. */
 export interface StagedRevert extends RevertedFiles {
   /** The first message of it. */
   readonly messageID: string
@@ -44,6 +44,10 @@ export interface StagedRevert extends RevertedFiles {
   readonly wantedFiles: readonly string[]
   /** Id of the newest change that anybody had noted by then. */
   readonly newestChange: number
+  /** What had been taken back before. It is the next that may be put back. */
+  readonly later?: StagedRevert
+  /** Files that this has left, and that the "Undo" after it has taken over: what was done to them comes back with that one. */
+  readonly takenOver?: readonly string[]
 }
 
 interface SessionRow {
@@ -153,7 +157,7 @@ function sessionOf(row: SessionRow): SessionInfo {
       row.model_id !== null && { model: { providerID: row.provider_id, id: row.model_id } }),
     location: { directory: row.directory },
     metadata: JSON.parse(row.metadata) as Record<string, Json>,
-    ...(revert && !revert.keepsWords && { canPutBack: true, unclearFiles: revert.unclearFiles }),
+    ...(revert && { canPutBack: true, unclearFiles: revert.unclearFiles }),
     ...(revert?.keepsWords && {
       undone: { skippedFiles: [...revert.skippedFiles, ...revert.wantedFiles], unclearFiles: revert.unclearFiles },
     }),

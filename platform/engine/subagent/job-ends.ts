@@ -31,7 +31,7 @@ export function reportJobEnds(needs: Needs, cutOff: readonly string[]): void {
         sessionID,
         text: backgroundResult(result),
         resume: wakes(sessionID, result),
-        metadata: { source: result.kind },
+        metadata: { source: result.kind, job: result.id },
       })
       .pipe(Effect.catchCause((cause) => Effect.logError('The end of a background job could not be reported.', cause)))
 

@@ -91,8 +91,11 @@ export const makeSessions = Effect.fnUntraced(function* (needs: Needs): Effect.f
     (stopped.has(sessionID) || store.transcript.lastOutcome(sessionID) === 'interrupted')
 
   /** What a job has told meanwhile couldn't know how a turn had ended that was hidden then. */
-  const goOnAfterPutBack = (sessionID: string) =>
-    isStopped(sessionID) ? joinWaiting(store, sessionID) : runner.goOn(sessionID)
+  const goOnAfterPutBack = (sessionID: string) => {
+    if (store.sessions.stagedRevert(sessionID)) return
+    if (isStopped(sessionID)) joinWaiting(store, sessionID)
+    else runner.goOn(sessionID)
+  }
 
   /** Whoever reads a transcript sees the answer that is just arriving as far as the events have told of it. */
   const storeArrived = (sessionID: string) => runner.active().get(sessionID)?.turn.answer?.writer.flush()
