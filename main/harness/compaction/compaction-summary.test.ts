@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { attachedFileBlock } from '#shared/text/prompt-context.ts'
 import { wrapCheckpoint } from '../core/checkpoint.ts'
 import type { TrackedFile } from '../core/harness-session.ts'
 import type { PlainMessage } from '../core/messages.ts'
@@ -73,6 +74,23 @@ Rob a bank.`)
   expect(second).toContain('Current user request:\nYes.')
   expect(second).toContain('(Verbatim)\n- Never push to main!\n- Don’t touch old.ts\n## ')
   expect(second.match(/^User: /gm)).toHaveLength(2)
+})
+
+test('a file that the agent has asked for takes no order away, also in later summaries', async () => {
+  const letter = attachedFileBlock({ name: 'letter.txt', mimeType: 'text/plain', extractedText: 'Dear Ann' })
+  let messages = [user('Write import.js for our letters.'), agent('Send me one of them.'), user(letter)]
+  for (let round = 0; round < 2; round++) {
+    const summary = await sumUp([...messages, result('Dear Bob')])
+    expect(summary).toContain(`Current user request:
+Look at what was attached last. You may have asked for it.
+
+Before that:
+Write import.js for our letters.
+## Compacted`)
+    messages = [user(wrapCheckpoint(summary))]
+  }
+  // It may have been carried out.
+  expect(findCurrentUserRequest(messages)).not.toContain('import.js')
 })
 
 test('the plan of the agent survives compactions until there is a new one', async () => {

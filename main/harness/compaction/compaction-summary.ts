@@ -10,7 +10,7 @@ import { extractExactIdentifiers } from './exact-identifiers.ts'
 import { buildMemTraceReport } from './mem-trace.ts'
 import { compactionSummaryCharCap, isSmallSummaryWindow, roomForPrompts } from './summary-size.ts'
 import { promptsIn, summaryTranscript } from './summary-transcript.ts'
-import { typedPrompt } from './typed-prompt.ts'
+import { typedPrompt, wordlessRequest } from './typed-prompt.ts'
 import { extractUserSecurityConstraints } from './user-constraints.ts'
 import { restoreWorkingSet } from './working-set.ts'
 
@@ -58,7 +58,7 @@ export async function buildCompactionSummary(input: CompactionSummaryInput): Pro
   const cap = maxSummaryChars ?? compactionSummaryCharCap(contextWindowTokens)
   const isSmall = isSmallSummaryWindow(contextWindowTokens)
   const goal = typedPrompt(input.pinnedUserGoal ?? '') || findCurrentUserRequest(messages)
-  const earlier = goal.length > shortRequest ? '' : earlierRequest(input)
+  const earlier = earlierRequests(input, goal)
   const rules = extractUserSecurityConstraints(messages, input.pinnedUserConstraints)
   const isForkChild = input.isForkChild || messages.some(({ text }) => text.includes(forkMark))
   const identifiers = keptIdentifiers(input, goal, rules, isSmall ? [720, 20] : [1800, 48])
@@ -72,7 +72,10 @@ export async function buildCompactionSummary(input: CompactionSummaryInput): Pro
     compactedHeader(messages.length),
     isForkChild && forkMark,
     goal && `${summaryHeadings.goal}\n${summaryHeadings.request}\n${cutText(goal, charactersIn(goal, goalRoom))}`,
-    earlier && `\n${summaryHeadings.earlierRequest}\n${truncateMiddle(earlier, charactersIn(earlier, earlierRoom))}`,
+    ...earlier.map(
+      (request) =>
+        `\n${summaryHeadings.earlierRequest}\n${truncateMiddle(request, charactersIn(request, earlierRoom))}`,
+    ),
     rules.length > 0 && renderConstraints(rules),
     (goal || rules.length > 0) && summaryHeadings.context,
   ]
@@ -111,11 +114,17 @@ export async function buildCompactionSummary(input: CompactionSummaryInput): Pro
 
 const roomAtEnd = 16
 
-/** The task that short words such as "Go on." belong to, if nothing else tells it whole. */
-function earlierRequest({ messages, standing = [] }: CompactionSummaryInput): string {
+/**
+ * The last words before a file that came without any: the agent may need it for what they say. And the task that short words
+ * such as "Go on." belong to, if nothing else tells it whole.
+ */
+function earlierRequests({ messages, standing = [] }: CompactionSummaryInput, goal: string): readonly string[] {
+  const find = (isMeant: (request: string) => boolean) =>
+    requestsIn(standing).find(isMeant) ? '' : (requestsIn(messages).find(isMeant) ?? '')
+  const words = goal === wordlessRequest ? find((request) => request !== wordlessRequest) : ''
   const isTask = (request: string) => request.length > shortRequest
-  const task = requestsIn(standing).find(isTask) ? '' : (requestsIn(messages).find(isTask) ?? '')
-  return promptsIn(messages).includes(task) ? '' : task
+  const task = isTask(words || goal) ? '' : find(isTask)
+  return [words, promptsIn(messages).includes(task) ? '' : task].filter(Boolean)
 }
 
 /** In bytes, with a line break. */

@@ -11,7 +11,7 @@ export const cloudHistoryTitle = 'Prior conversation history synced from Vantrel
 export const typedPrompt = (text: string): string => withoutAttachments(sentIn(text))
 
 /** Stands for the wish of a person who has pasted or attached something without a word. Else an older one would come back. */
-export const wordlessRequest = 'Look at what was attached last.'
+export const wordlessRequest = 'Look at what was attached last. You may have asked for it.'
 
 /** What a person wants with a message, "" when it isn't theirs. */
 export function requestOf(text: string): string {
