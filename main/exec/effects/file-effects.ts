@@ -2,7 +2,7 @@ import path from 'node:path'
 import { fillings, folderLeftOf, foundAmong, isFilledIn, namesAmong, withFoundAs } from './fillings.ts'
 import { anyBelow, foldersOfFind, namesOfFind } from './found-names.ts'
 import { type JudgedEffect, writing } from './judged-effect.ts'
-import { isPattern } from './key-places.ts'
+import { isPattern, namesInBraces } from './key-places.ts'
 import { isKnown } from './plain-readers.ts'
 import {
   beforeDashes,
@@ -57,20 +57,18 @@ function goalsOf({ args, name }: ProgramCall): readonly [sources: readonly strin
   return [isAnyNumber ? names : names.slice(0, -1), names.slice(-1)]
 }
 
-/** `draft.{txt,md}` is two names. */
-function namesInBraces(word: string): readonly string[] {
-  const [, start, list, end] = /^([^{]*)\{([^{}]*)\}(.*)$/s.exec(word) ?? []
-  return !list?.includes(',') ? [word] : list.split(',').map((name) => start + name + end)
-}
-
 /** A folder takes in what comes there under its own name. What a whole folder brings along, nobody names. */
 function arriving(sources: readonly string[], goal: string, call: ProgramCall): readonly JudgedEffect[] {
   // `cp -n` and `mv -n` leave alone what is there.
   if (/^(?:cp|mv)$/.test(call.name) && hasOption(call.args, 'n', 'no-clobber')) return copyingInto(goal, call)
   const isFolder = call.isFolder(goal)
   // Whatever comes there, this file goes. Behind stars there may be folders, too: `for d in */; do cp LICENSE "$d"; done`.
-  if (!isFolder && call.isThere(goal))
-    return [...call.replacing(goal), ...(call.mayBeFolder(goal) ? arrivingWithin(goal, sources, call) : [])]
+  if (!isFolder && call.isThere(goal)) {
+    // Pictures are sorted into folders by `mkdir -p "$d"; mv "$f" "$d/"`. No file stands there.
+    const isSorting = goal.endsWith('/') || call.isMade(goal)
+    const within = call.mayBeFolder(goal) ? arrivingWithin(goal, sources, call, isSorting) : []
+    return [...(isSorting ? [] : call.replacing(goal)), ...within]
+  }
   const perhaps = namesPerhaps(goal).flatMap((name) => call.deleting(name).map(asChange))
   const effects = sources.flatMap((source) => {
     // Only a search tells what lies deeper: `find docs -name '*.txt' -exec cp {} data ';'`
@@ -87,9 +85,14 @@ function arriving(sources: readonly string[], goal: string, call: ProgramCall): 
 }
 
 /** In each folder that stars stand for. */
-function arrivingWithin(goal: string, sources: readonly string[], call: ProgramCall): readonly JudgedEffect[] {
+function arrivingWithin(
+  goal: string,
+  sources: readonly string[],
+  call: ProgramCall,
+  isSorting: boolean,
+): readonly JudgedEffect[] {
   // What `mv` has taken away is gone for the next one: `for f in *; do mv "$f" "${f// /_}"; done` brings nothing there.
-  const isMoving = call.isHere && call.name === 'mv'
+  const isMoving = call.isHere && call.name === 'mv' && !isSorting
   const names = sources.filter((source) => !isMoving || !isPattern(source)).map((source) => path.basename(source))
   return [...(bringsFolders(call) ? [unnamed] : []), ...names.flatMap((name) => call.replacing(`${goal}/${name}`))]
 }

@@ -36,6 +36,17 @@ test('what a line takes away is named, also where only the shell knows the name'
     "find data -name 'y*' | sed 's/y/x/' | xargs rm": 'data/**/*',
     'a=(data/x old/*); rm "${a[@]}"': 'data/x old/*',
     'for f in *.txt; do rm "${f/txt/pdf}" "${f%.*}.pdf"; done': '*.pdf',
+    // What is to go may stand behind the star.
+    'for f in *copy*; do mv "$f" "${f/ copy/}"; done': '**',
+    'for f in old/Copy*.txt; do mv "$f" "${f/Copy of /}"; done': 'old/*.txt',
+    'for f in a*; do mv "$f" "${f// /_}"; done': 'a*',
+    'for f in *.pdf; do mv "$f" "${f%%_*}.txt"; done': '*.txt',
+    'for f in *.pdf; do cp "$f" "${f##*/}.txt"; done': '*.pdf.txt',
+    // Where pictures are sorted into folders, only one of the same name can stand in the way.
+    'for f in *.pdf; do mv "$f" "${f%%_*}/"; done': '*/*.pdf',
+    'for f in *.pdf; do d="${f%%_*}"; mkdir -p "$d"; mv "$f" "$d"; done': '*/*.pdf',
+    'for d in {old,data}; do cp b.txt "$d/a.txt"; done': 'old/a.txt data/a.txt',
+    'for f in {a,b}.{txt,pdf}; do cp data/x "$f"; done': 'a.txt a.pdf b.txt b.pdf',
     'for f in *.TXT; do rm "${f,,}"; done': '*.txt',
     'while read -r f; do rm "$f"; done < <(find old -name "a*")': 'old/**/a*',
     'parallel rm {.}.pdf ::: a.txt c.txt': 'a.pdf c.pdf',

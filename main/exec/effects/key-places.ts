@@ -46,6 +46,25 @@ export const namesKeys = (text: string): boolean => keysInText.test(text)
 const wild = /[*?[]|\{[^{}]*(?:,|\.\.)/
 export const isPattern = (name: string): boolean => wild.test(name)
 
+/** In letters. With several braces in a word, its names could be billions. */
+const longestNames = 20_000
+
+/** `draft.{txt,md}` is two names, `{a,b}.{txt,md}` four, and `{a,{b,c}}` three. */
+export function namesInBraces(word: string): readonly string[] {
+  let names: readonly string[] = [word]
+  while (names.some((name) => braces.test(name))) {
+    names = [...new Set(names.flatMap(withoutInnerBraces))]
+    if (names.join('').length > longestNames) return [word]
+  }
+  return names
+}
+const braces = /\{([^{},]*,[^{}]*)\}/
+
+function withoutInnerBraces(word: string): readonly string[] {
+  const [all = '', list] = braces.exec(word) ?? []
+  return list === undefined ? [word] : list.split(',').map((name) => word.replace(all, () => name))
+}
+
 /**
  * What a shell takes a name with stars for: without its dot, it leaves out hidden files, as `find` doesn't. One with many
  * stars could take for ever to compare: it may be any.

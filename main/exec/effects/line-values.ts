@@ -76,7 +76,8 @@ export class LineValues {
     const value = this.valueOf(name, around)
     // Without a value the command doesn't run.
     if (change.startsWith(':?')) return value || found
-    if (!change.startsWith(':-')) return change ? changedBy(change, value) : value
+    const isListed = (place: string) => this.#line.places.filesNamed(around.folder.pathOf(place) ?? '') !== undefined
+    if (!change.startsWith(':-')) return change ? changedBy(change, value, isListed) : value
     const instead = change.slice(2)
     // What the line sets may be set only in some cases.
     return around.variables.has(name) && value !== instead ? unknown : value || instead

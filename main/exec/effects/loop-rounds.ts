@@ -1,6 +1,7 @@
 import type { CommandPart } from './command-parts.ts'
 import { foundAmong, unknown } from './fillings.ts'
 import type { Folder } from './folder.ts'
+import { namesInBraces } from './key-places.ts'
 
 /**
  * Commands that are judged once more because of loops, by how far within others the line stands. A loop that needs more
@@ -27,14 +28,21 @@ export class LoopRounds {
     return true
   }
 
-  /** First the value that leads farthest away, then each of them, with each of those of the loops around. */
-  valueOf(loop: CommandPart, values: readonly string[], parts: readonly CommandPart[], folder: Folder): string {
+  /**
+   * First the value that leads farthest away, then each of them, with each of those of the loops around. If there are too many
+   * names in braces, these stay whole.
+   */
+  valueOf(loop: CommandPart, words: readonly string[], parts: readonly CommandPart[], folder: Folder): string {
     const before = parts.slice(0, parts.indexOf(loop))
     const ended = new Set(before.map((part) => part.loop))
     const around = before.filter((part) => part.isLoop && !ended.has(part))
     const roundsAround = around.reduce((product, part) => product * (this.#counts.get(part) ?? 1), 1)
+    const mayTry = ({ length }: readonly string[]) =>
+      length <= 1 || roundsAround * length * repeatedOf(parts).length <= this.#most
+    const names = words.flatMap(namesInBraces)
+    const values = mayTry(names) ? names : words
     const rounds = roundsAround * values.length
-    const areAllTried = values.length <= 1 || rounds * repeatedOf(parts).length <= this.#most
+    const areAllTried = mayTry(values)
     this.#counts.set(loop, areAllTried ? Math.max(1, values.length) : 1)
     if (areAllTried) this.#last = Math.max(this.#last, rounds)
     const farthest = this.#round === 0 ? values.find((value) => folder.kindOf(value) !== 'own') : undefined

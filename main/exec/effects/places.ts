@@ -7,7 +7,7 @@ import { isSecretFieldName } from '#shared/text/redact.ts'
 import { privateVariables } from '../../base/env/key-env.ts'
 import { isInside } from '../workspace/paths.ts'
 import type { JudgedEffect } from './judged-effect.ts'
-import { isPattern, keyFolders, leadsThroughProcess, leadsToKeys, patternOf } from './key-places.ts'
+import { isPattern, keyFolders, leadsThroughProcess, leadsToKeys, namesInBraces, patternOf } from './key-places.ts'
 
 /**
  * What commands and file tools of a session may find on its computer. All folders are real ones, and all paths have `/`
@@ -168,6 +168,12 @@ function filesNamed(place: string, list: ListFolder = namesIn): readonly string[
   // One with brackets may also stand for itself: `[id].ts`.
   const itself = entryOf(name) ? [name] : []
   if (!isPattern(name)) return itself
+  // There a slash parts no folders: `{docs/a,data/b}.txt`.
+  const names = /\{[^{}]*[{/]/.test(name) ? namesInBraces(name) : []
+  if (names.length > 1) {
+    const each = names.map((one) => filesNamed(one, list))
+    return each.includes(undefined) ? undefined : each.flatMap((files) => files ?? [])
+  }
   const { root } = path.parse(name)
   let found = [root]
   let room = mostNames

@@ -70,10 +70,10 @@ export async function discardGitFileChange(folder: string, file: string, status 
     return changeFile(folder, 'checkout', file)
   }
   // Of a link only the link itself goes.
-  const parent = await resolveWorkspacePath(folder, path.dirname(file))
-  if (!parent) return refuse('File outside workspace.')
+  if (!(await resolveWorkspacePath(folder, path.dirname(file)))) return refuse('File outside workspace.')
   try {
-    await rm(path.join(parent.absPath, path.basename(file)))
+    // Git tells exact names: nothing that only looks the same is meant.
+    await rm(path.join(folder, file))
     return { ok: true }
   } catch (error) {
     return refuse((error as Error).message)

@@ -13,6 +13,9 @@ writeFileSync(path.join(folder, 'src', '..a.ts'), 'one\ntwo\n')
 writeFileSync(path.join(folder, 'image.png'), 'a\0b')
 writeFileSync(path.join(folder, 'long.txt'), `x${'ö'.repeat(150_000)}`)
 symlinkSync(root, path.join(folder, 'up'))
+// As a Mac writes their names.
+writeFileSync(path.join(folder, 'U\u0308bersicht.md'), 'all')
+symlinkSync(path.join(root, 'secret.txt'), path.join(folder, 'u\u0308.txt'))
 
 test('gives the text of files, and the beginning of long ones', async () => {
   expect(await readWorkspaceFile(folder, '/src/..a.ts')).toMatchObject({
@@ -30,6 +33,14 @@ test('gives the text of files, and the beginning of long ones', async () => {
   expect(long.content).toBe(`x${'ö'.repeat(131_071)}`)
 })
 
+test('finds a file whose name is written in another way, and tells its own', async () => {
+  expect(await readWorkspaceFile(folder, '\u00dcbersicht.md')).toMatchObject({
+    ok: true,
+    relPath: 'U\u0308bersicht.md',
+    content: 'all',
+  })
+})
+
 test('an old encoding is read, and kept when a person saves', async () => {
   const file = path.join(folder, 'old.txt')
   writeFileSync(file, Buffer.from('J\xe4ger, 12 \x80', 'latin1'))
@@ -45,6 +56,7 @@ test('an old encoding is read, and kept when a person saves', async () => {
 test.for([
   ['../secret.txt', 'File outside workspace or not found.'],
   ['up/secret.txt', 'File outside workspace or not found.'],
+  ['\u00fc.txt', 'File outside workspace or not found.'],
   ['missing.ts', 'File outside workspace or not found.'],
   ['', 'File outside workspace or not found.'],
   ['src', 'Path is not a regular file.'],

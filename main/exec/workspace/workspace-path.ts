@@ -1,6 +1,6 @@
 import { realpath } from 'node:fs/promises'
 import path from 'node:path'
-import { slashed } from '#platform/engine/tools/resolve-links.ts'
+import { resolveLinks, slashed } from '#platform/engine/tools/resolve-links.ts'
 import { isInside } from './paths.ts'
 
 export interface WorkspacePath {
@@ -9,11 +9,14 @@ export interface WorkspacePath {
   readonly relPath: string
 }
 
-/** What a page or an agent names in the working folder. Undefined when it doesn't exist, or when it lies outside. */
+/**
+ * What a page or an agent names in the working folder, found as the agent's tools find it. Undefined when it doesn't exist, or
+ * when it lies outside.
+ */
 export async function resolveWorkspacePath(folder: string, named: string): Promise<WorkspacePath | undefined> {
   try {
     const root = await realpath(folder)
-    const absPath = await realpath(path.resolve(root, named.replace(/^[\\/]+/, '')))
+    const absPath = await realpath(await resolveLinks(path.resolve(root, named.replace(/^[\\/]+/, ''))))
     if (!isInside(root, absPath)) return
     return { absPath, relPath: slashed(path.relative(root, absPath)) }
   } catch {
