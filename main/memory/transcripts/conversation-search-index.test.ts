@@ -83,10 +83,24 @@ test.each([
   ['kirmizi kitaplik', 'Kırmızı kitaplık'],
   ['보고서.txt', `Read ${'보고서.txt'.normalize('NFD')}.`],
   ['이력서', '이력서'.normalize('NFD')],
+  ['קובץ חדש', 'איפה הקובץ החדש?'],
+  ['امر', 'افتح الأمر'],
+  ['SCHLOSSSTRASSE', 'Schlossstraße 3'],
+  ['Straße', 'STRASSE'],
+  ['＂ＡＰＩ　ｋｅｙ＂', 'The API key.'],
 ])('"%s" looks for "%s"', (query, body) => {
   using index = new ConversationSearchIndex(':memory:')
   index.upsertConversation(chat('a', body))
   expect(found(index, query)).toEqual(['a'])
+})
+
+test('a Hebrew word is also found behind "the", after the chats that are named so', () => {
+  using index = new ConversationSearchIndex(':memory:')
+  const others = Array.from({ length: 9 }, (_, number) => chat(`${number}`, `קובץ ${'הקובץ '.repeat(5)}`))
+  const rest = Array.from({ length: 90 }, (_, number) => chat(`x${number}`, 'שלום'))
+  index.upsertBatch([...others, ...rest, chat('only', 'איפה הקובץ?'), chat('named', 'שלום', { title: 'קובץ' })])
+  const ids = found(index, 'קובץ', { limit: 25 })
+  expect([ids.length, ids.includes('only'), ids.indexOf('named') < 2]).toEqual([11, true, true])
 })
 
 test('of another device a title is known first, then the text, which goes with the account', () => {
