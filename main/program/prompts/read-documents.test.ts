@@ -40,3 +40,15 @@ test('the pages of a short scan go along as pictures, and a PDF that nobody has 
   vi.stubEnv('PATH', '')
   expect(await along({ 'scan.pdf': scan(2) })).toEqual([['scan.pdf', false]])
 })
+
+test('a short letter in Japanese has told a model without eyes as much as one of three times its length', async () => {
+  const isTold = async (extractedText: string) => {
+    const fileAttachments = [{ name: 'a.pdf', dataBase64: scan(1).toString('base64') }]
+    const prompt = readPrompt({ id: '', method: 'submit', fileAttachments }, 'any/model')!
+    const files = prompt.files.map((file) => ({ ...file, extractedText, likelyVisualOrScanned: true, pageCount: 1 }))
+    const { attachments } = await readDocuments({ ...prompt, files }, new AttachedPdfs(inspectPdfBuffer))
+    return attachments[0]?.inText === true
+  }
+  expect(await isTold('木を植えました。'.repeat(6))).toBe(true)
+  expect(await isTold('Принято. '.repeat(6))).toBe(false)
+})

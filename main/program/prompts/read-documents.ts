@@ -42,7 +42,10 @@ export async function readDocuments(
 }
 
 const isToldByText = ({ extractedText = '', likelyVisualOrScanned, pageCount = 1 }: FileAttachment) =>
-  !likelyVisualOrScanned || extractedText.length >= tellingText * pageCount
+  !likelyVisualOrScanned || extractedText.replace(wholeSyllable, '$&  ').length >= tellingText * pageCount
+
+/** In these scripts a letter says as much as three of others. */
+const wholeSyllable = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}]/gu
 
 /** The pages of a short scan, which most models can look at. None where there is no room for them all. */
 async function picturesOf(document: FileAttachment, pdf: string, room: number): Promise<PromptAttachment[]> {

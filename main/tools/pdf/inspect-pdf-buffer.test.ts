@@ -48,17 +48,34 @@ test('what was filled in stands beside its label', async () => {
 test('a page is read in the order that its file tells', async () => {
   const text = (mark: number, x: number, y: number, words: string) =>
     `/P << /MCID ${mark} >> BDC BT /F1 12 Tf ${x} ${y} Td (${words}) Tj ET EMC`
-  // Its table of marks, then the order of the parts, of which one is the field.
+  // Its table of marks, then the order of the parts, of which two are fields.
   const more = [
-    '<< /Type /StructTreeRoot /K 8 0 R /ParentTree << /Nums [0 [9 0 R 10 0 R 11 0 R] 1 12 0 R] >> >>',
-    '<< /Type /StructElem /S /Document /P 7 0 R /K [10 0 R 12 0 R 9 0 R 11 0 R] >>',
-    ...[0, 1, 2].map((mark) => `<< /Type /StructElem /S /P /P 8 0 R /Pg 5 0 R /K ${mark} >>`),
-    '<< /Type /StructElem /S /Form /P 8 0 R /Pg 5 0 R /K << /Type /OBJR /Obj 13 0 R >> >>',
+    '<< /Type /StructTreeRoot /K 8 0 R /ParentTree << /Nums [0 [9 0 R 10 0 R] 1 11 0 R 2 12 0 R] >> >>',
+    '<< /Type /StructElem /S /Document /P 7 0 R /K [10 0 R 11 0 R 9 0 R 12 0 R] >>',
+    ...[0, 1].map((mark) => `<< /Type /StructElem /S /P /P 8 0 R /Pg 5 0 R /K ${mark} >>`),
+    ...[13, 14].map((field) => `<< /S /Form /P 8 0 R /Pg 5 0 R /K << /Type /OBJR /Obj ${field} 0 R >> >>`),
     '<< /Subtype /Widget /Rect [72 678 200 694] /FT /Tx /V (Ada) /StructParent 1 >>',
+    '<< /Subtype /Widget /Rect [300 678 400 694] /FT /Tx /V (1815) /StructParent 2 >>',
   ]
-  const page = `${text(0, 300, 700, 'Born')} ${text(1, 72, 700, 'Name')} ${text(2, 300, 682, '1815')}`
-  const options = { catalog: '/StructTreeRoot 7 0 R', page: '/StructParents 0 /Annots [13 0 R]', more }
+  const page = `${text(0, 300, 700, 'Born')} ${text(1, 72, 700, 'Name')}`
+  const options = { catalog: '/StructTreeRoot 7 0 R', page: '/StructParents 0 /Annots [13 0 R 14 0 R]', more }
   expect((await inspectPdfBuffer(pdf([page], options), limits)).text).toBe('Name\nAda\nBorn\n1815')
+})
+
+test('Hindi has all its letters, and an English page that names it stays as it is', async () => {
+  // "B" and "L" draw "बल" (strength). Beside them stands that they mean "बिल" (bill).
+  const letters = '2 beginbfchar <42> <092C> <4C> <0932> endbfchar'
+  const codes = `begincmap 1 begincodespacerange <00> <FF> endcodespacerange ${letters} endcmap`
+  const more = [`<< /Length ${codes.length} >>\nstream\n${codes}\nendstream`]
+  const bill = '/Span << /ActualText <FEFF092C093F0932> >> BDC (BL) Tj EMC'
+  const pages = [`BT /F1 12 Tf 72 700 Td ${bill} ET`, `BT /F1 12 Tf 72 700 Td (Read it in English or ) Tj ${bill} ET`]
+  const { text } = await inspectPdfBuffer(pdf(pages, { font: '/ToUnicode 9 0 R', more }), limits)
+  expect(text).toBe('--- Page 1 ---\nबिल\n\n--- Page 2 ---\nRead it in English or बल')
+
+  // Poppler doesn't tell what was ticked.
+  const ticked = '<< /Subtype /Widget /Rect [150 696 170 712] /FT /Btn /AS /On /V /On /AP << /N << /On 4 0 R >> >> >>'
+  const form = { font: '/ToUnicode 7 0 R', page: '/Annots [8 0 R]', more: [...more, ticked] }
+  expect((await inspectPdfBuffer(pdf(pages.slice(0, 1), form), limits)).text).toBe('बल  [x]')
 })
 
 test('a reader learns that there is more', async () => {

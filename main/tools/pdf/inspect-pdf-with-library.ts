@@ -67,7 +67,7 @@ export async function inspectPdfWithLibrary(
     const tree = parts <= partsLeft ? await page.getStructTree() : null
     if (tree) parts = partsIn(tree)
     partsLeft -= parts
-    pages.push({ page: number, text: await readPage(page, tree), imageCount: 0 })
+    pages.push({ page: number, ...(await readPage(page, tree)), imageCount: 0 })
   }
   const metadata = await readMetadata(file)
   const outline = includeOutline ? await readOutline(file) : undefined
@@ -78,11 +78,11 @@ export async function inspectPdfWithLibrary(
   return countImages || !isClear ? { ...document, pages: await withImages(file, pages, !countImages) } : document
 }
 
-async function readPage(page: PDFPageProxy, tree: PagePart | null): Promise<string> {
+async function readPage(page: PDFPageProxy, tree: PagePart | null) {
   const { items } = await page.getTextContent({ includeMarkedContent: true })
   const filledIn = await readFilledIn(page)
   page.cleanup()
-  return joinPdfTextItems(items, filledIn, tree)
+  return { text: joinPdfTextItems(items, filledIn, tree), isFilledIn: filledIn.length > 0 }
 }
 
 const partsIn = ({ children = [] }: PagePart): number => children.reduce((sum, part) => sum + partsIn(part), 1)

@@ -168,6 +168,17 @@ export const hasColumns = (line: Line) =>
     ({ x }, index, texts) => index > 0 && x - texts[index - 1]!.x - texts[index - 1]!.width > line.height,
   )
 
+/** What stands apart on a line, in the order in which it's drawn. */
+export function columnsOf(line: Line): Line[] {
+  const columns: Line[] = []
+  for (const piece of textsOf(line)) {
+    const last = columns.at(-1)
+    if (last && Math.abs(gapOf(last, { pieces: [piece] })) <= line.height) last.pieces.push(piece)
+    else columns.push({ ...line, pieces: [piece] })
+  }
+  return columns
+}
+
 /** Negative where one stands within the other. */
 export function gapOf(a: Pick<Line, 'pieces'>, b: Pick<Line, 'pieces'>): number {
   const [left, right] = [textsOf(a), textsOf(b)].map((pieces) => ({

@@ -12,6 +12,8 @@ export interface PdfPage {
   readonly text: string
   /** How often the page draws one; 0 where nobody has looked. */
   readonly imageCount: number
+  /** Somebody has written or ticked something there, which only the library reads beside its label. */
+  readonly isFilledIn?: boolean
 }
 
 /** What the file says of itself. */

@@ -1,14 +1,14 @@
 /** A file with these pages, given by what draws them. The first is object 5, and each takes two; `more` come after them. */
 export function pdf(
   pages: readonly string[],
-  { trailer = '', catalog = '', page = '', filling = 0, more = [''] } = {},
+  { trailer = '', catalog = '', page = '', font = '', filling = 0, more = [''] } = {},
 ): Buffer {
   const stream = (content: string) => `<< /Length ${content.length} >>\nstream\n${content}\nendstream`
   const kids = pages.map((_, index) => `${5 + 2 * index} 0 R`)
   const objects = [
     `<< /Type /Catalog /Pages 2 0 R ${catalog} >>`,
     `<< /Type /Pages /Kids [${kids.join(' ')}] /Count ${pages.length} >>`,
-    '<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica >>',
+    `<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica ${font} >>`,
     stream(' '.repeat(filling)),
     ...pages.flatMap((content, index) => [
       `<< /Type /Page /Parent 2 0 R /MediaBox [0 0 612 792] /Resources << /Font << /F1 3 0 R >> >>

@@ -125,6 +125,59 @@ test.each<[string, readonly (readonly (TextItem | Mark)[])[], Order, string]>([
     'Paid by card on Friday\n\n2 May  Boat  279.00',
   ],
   [
+    'a form, whose lists have a mark for their box, but none for what was chosen',
+    [
+      marked(0), // a line at the end of the page, which is drawn first
+      [at(55, 720, '✓')],
+      marked(1, at(65, 720, 'Sent')),
+      marked(2, at(50, 700, 'Size')),
+      marked(3),
+      [at(50, 688, 'Large')],
+      marked(4, at(50, 676, 'Town')),
+      marked(5), // a field that is empty
+      [at(42, 664, '*')],
+      marked(6, at(50, 664, 'Colour')),
+      marked(7),
+      [at(50, 652, 'Blue')],
+      marked(8, ...column(200, right)),
+    ],
+    [1, [2, 3], [4, 5], [6, 7], [8], 0],
+    `✓ Sent\n\nSize\nLarge\nTown\n* Colour\nBlue\n${right.join('\n')}`,
+  ],
+  [
+    'questions with a list each, whose numbers the style adds',
+    [
+      [at(30, 700, '1')],
+      marked(0, at(50, 700, 'Town')),
+      marked(1),
+      [at(200, 700, 'Bern'), at(30, 688, '2')],
+      marked(2, at(50, 688, 'Income')),
+      marked(3),
+      [at(200, 688, 'High')],
+    ],
+    [0, 1, 2, 3],
+    '1  Town  Bern\n2  Income  High',
+  ],
+  [
+    'a table whose style adds signs to the numbers, and a cell that has nothing else',
+    [
+      marked(0, at(50, 700, 'Tea')),
+      marked(1, at(100, 700, '3')),
+      [at(107, 700, 'kg'), at(130, 700, '£')],
+      marked(2, at(135, 700, '12.00')),
+      marked(3, at(50, 688, 'Salt')),
+      marked(4, at(100, 688, '2')),
+      [at(107, 688, 'kg'), at(130, 688, '£')],
+      marked(5, at(135, 688, '1.20')),
+      [at(180, 688, '✓')],
+    ],
+    [
+      ['TR', [0], [1], [2]],
+      ['TR', [3], [4], [5]],
+    ],
+    'Tea  3 kg  £12.00\nSalt  2 kg  £1.20  ✓',
+  ],
+  [
     'a footer that the tree leaves out, with a mark for each of its words',
     [
       marked(0, ...column(50, left)),
@@ -164,4 +217,6 @@ test('what was filled in stands where the tree has its field, or by its height i
   const read = (order: Order) => joinPdfTextItems(drawn, fields, tree(order))
   expect(read([0, 'name', 1, 'born', 'signed', 2])).toBe('Name\n<name>\nBorn\n<born>\n\nSigned  <signed>')
   expect(read([0, 1, 2, 'name', 'born', 'signed'])).toBe('Name  Born\n<name>  <born>\n\nSigned  <signed>')
+  // A single one behind all texts may well be that of the last.
+  expect(read([2, 'signed', 0, 'name', 1, 'born'])).toBe('Signed  <signed>\nName\n<name>\nBorn\n<born>')
 })

@@ -8,11 +8,14 @@ export interface Mark {
 }
 
 interface TextsByMark {
+  /** In the order in which they are drawn. */
   readonly named: ReadonlyMap<string, readonly TextItem[]>
+  /** What was drawn behind those that have no text. */
+  readonly boxes: ReadonlyMap<string, readonly TextItem[]>
   /** What has marks that the tree doesn't name, such as page numbers. */
   readonly unnamed: readonly (readonly TextItem[])[]
-  /** What has none. */
-  readonly loose: readonly TextItem[]
+  /** What has none, apart by the named marks between. */
+  readonly loose: readonly (readonly TextItem[])[]
 }
 
 /** The texts of a page, apart by the marks that its tree names. */
@@ -20,15 +23,18 @@ export function textsByMark(items: readonly (TextItem | Mark)[], names: Readonly
   const marks = marksByName(items)
   const named = new Map<string, TextItem[]>()
   const unnamed: TextItem[][] = []
-  const loose: TextItem[] = []
+  const loose = new Map<string, TextItem[]>([['', []]])
   const open: TextItem[][] = []
+  let last = ''
   let isGoingOn = false
   for (const item of items) {
-    if ('str' in item) (open.at(-1) ?? loose).push(item)
+    if ('str' in item) (open.at(-1) ?? loose.get(last)!).push(item)
     else if (item.type === 'endMarkedContent') open.pop()
     else if (item.id && names.has(item.id) && marks.get(item.id) === item) {
       const texts: TextItem[] = []
       named.set(item.id, texts)
+      loose.set(item.id, [])
+      last = item.id
       open.push(texts)
       isGoingOn = false
     } else if (open.length > 0) open.push(open.at(-1)!)
@@ -38,7 +44,26 @@ export function textsByMark(items: readonly (TextItem | Mark)[], names: Readonly
       isGoingOn = true
     }
   }
-  return { named, unnamed, loose }
+  const boxes = boxesIn(named, names)
+  return {
+    named,
+    unnamed,
+    boxes: new Map([...loose].filter(([name]) => boxes.has(name))),
+    loose: [...loose].flatMap(([name, texts]) => (boxes.has(name) ? [] : [texts])),
+  }
+}
+
+/**
+ * Browsers mark the box of a list, which has no text, and draw behind it what was chosen, without a mark. The tree has such a box
+ * before what is drawn next. Lines and frames are drawn before all texts, wherever they stand.
+ */
+function boxesIn(named: ReadonlyMap<string, readonly TextItem[]>, names: ReadonlySet<string>): ReadonlySet<string> {
+  const places = new Map([...names].map((name, place) => [name, place]))
+  const drawn = [...named.keys()]
+  const placeOf = (name = '') => places.get(name) ?? Infinity
+  return new Set(
+    drawn.filter((name, index) => named.get(name)!.length === 0 && placeOf(name) < placeOf(drawn[index + 1])),
+  )
 }
 
 /**
