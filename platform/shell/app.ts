@@ -60,7 +60,10 @@ export class App extends Events<AppEvents> implements ShellApp {
     this.commandLine = commandLine
     this.userDataPath = defaultUserDataPath(name, env)
     windows.on('all-closed', () => {
-      if (!this.#isQuitting) this.emit('all-windows-closed')
+      if (this.#isQuitting) return
+      // The browser ends with its last window, and would take along what opens just then. So that gets a new one.
+      void windows.reopen(() => browser.close())
+      this.emit('all-windows-closed')
     })
     browser.on('ended', (how) => (how === 'quit' ? windows.closeAll() : this.#recover()))
   }

@@ -50,7 +50,9 @@ export function createShell(options: { name: string; entry: string; env?: NodeJS
     env,
     isHeadless: () => browser.isHeadless,
     hasPlainKey: () => switches.get('password-store') === 'basic' || switches.has('use-mock-keychain'),
-    setDockTile: (badgeLabel) => browser.root.tell('Browser.setDockTile', { badgeLabel }),
+    setDockTile(badgeLabel) {
+      if (browser.isRunning) browser.root.tell('Browser.setDockTile', { badgeLabel })
+    },
     applyThemeSource: (source) => windows.setColorScheme(source === 'system' ? '' : source),
   })
 

@@ -128,6 +128,16 @@ test('files are chosen by walking through folders, and are replaced only on dema
   const notes = join(folder, 'site/notes.json')
   expect(await opened).toEqual([notes])
 
+  const empty = app.dialogs.open(window, { title: 'Choose', defaultPath: join(folder, 'site'), folder: true })
+  const inside = driver((await findDialog('No folders in here')).page)
+  await inside.click('#path')
+  await inside.press('End')
+  await inside.type('x\n')
+  await inside.waitFor('#problem', `There is no folder ${join(folder, 'sitex')}`)
+  await inside.press('Backspace')
+  await inside.press('Enter').catch(() => {}) // the window closes at once
+  expect(await empty).toEqual([join(folder, 'site')])
+
   const saved = app.dialogs.save(window, { title: 'Save', defaultPath: notes })
   await answerDialog('index.html', '#confirm')
   await answerDialog('Replace', 'button:last-child')

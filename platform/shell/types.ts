@@ -324,6 +324,11 @@ export interface ShellDialogs {
       cancelId: number
     },
   ): Promise<number>
+  /**
+   * Puts a dialog before the user again, who may have lost it behind a window: the one that gave this answer. `parent` gets
+   * the focus afterwards.
+   */
+  bringForward(parent: ShellWindow | null, answer: Promise<unknown>): void
 }
 
 export interface ShellShortcuts {

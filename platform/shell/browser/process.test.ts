@@ -50,6 +50,21 @@ test('a browser that tells why it ends is no missing one', async () => {
   await expect(browserAt(program).start()).rejects.toThrow(/ends as .* It says: Missing X server or \$DISPLAY$/)
 })
 
+test('the browser offers to keep no passwords, and its other settings stay', async () => {
+  const browser = browserAt(writeBrowser('discreet-browser', { result: { product: 'Discreet/1.0' } }))
+  const file = join(folder, 'browser/Default/Preferences')
+  const settings = () => JSON.parse(readFileSync(file, 'utf8'))
+  const start = async () => {
+    await browser.start()
+    await browser.close()
+  }
+  await start()
+  expect(settings()).toMatchObject({ credentials_enable_service: false })
+  writeFileSync(file, JSON.stringify({ credentials_enable_service: true, profile: { name: 'Ada' } }))
+  await start()
+  expect(settings()).toEqual({ credentials_enable_service: false, profile: { name: 'Ada' } })
+})
+
 test('who calls the windows while they look for a screen that is gone gets them', async () => {
   const goneScreen = join(folder, 'gone')
   const script = `[ "$DISPLAY" != "$(cat '${goneScreen}')" ] || exit 1

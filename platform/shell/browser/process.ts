@@ -1,8 +1,8 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdirSync, readlinkSync, rmSync } from 'node:fs'
+import { mkdirSync, readFileSync, readlinkSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { hostname } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { isDeepStrictEqual } from 'node:util'
@@ -56,6 +56,7 @@ export class Browser extends Events<{ ended: [how: 'quit' | 'crashed'] }> {
   #complaints = ''
   #starting: Promise<void> | null = null
   #running: { child: ChildProcess; pipe: Pipe } | null = null
+  #closed = Promise.resolve()
 
   constructor(options: BrowserOptions) {
     super()
@@ -111,9 +112,13 @@ export class Browser extends Events<{ ended: [how: 'quit' | 'crashed'] }> {
     for (const stream of opener.stdio) stream?.on('error', () => {})
   }
 
-  async close(): Promise<void> {
-    if (!this.#running) return
-    const { child, pipe } = this.#running
+  /** Waits also for an end that has already begun. */
+  close(): Promise<void> {
+    if (this.#running) this.#closed = this.#end(this.#running)
+    return this.#closed
+  }
+
+  async #end({ child, pipe }: { child: ChildProcess; pipe: Pipe }): Promise<void> {
     this.#running = null // so that nobody takes it for a crash
     this.#starting = null
     const ended = once(child, 'exit')
@@ -147,6 +152,7 @@ export class Browser extends Events<{ ended: [how: 'quit' | 'crashed'] }> {
     unlockAfterRenaming(this.#profile)
     forgetServiceWorkers(this.#profile)
     this.#looks = blackStart(this.#profile, this.#options.env)
+    keepNoPasswords(this.#profile)
 
     for (let attempt = 0; attempt <= retries; attempt++) {
       const exitCode = await this.#launch(first)
@@ -238,6 +244,25 @@ function unlockAfterRenaming(profile: string): void {
     return // there is none
   }
   if (!owner.startsWith(`${hostname()}-`)) rmSync(lock)
+}
+
+/** What is typed here are tokens and keys. "Save password?" would cover the page, and keep them in the browser's store. */
+function keepNoPasswords(profile: string): void {
+  const file = join(profile, 'Default', 'Preferences')
+  let settings: Record<string, unknown> = {}
+  try {
+    settings = { ...JSON.parse(readFileSync(file, 'utf8')) }
+  } catch {
+    // It is new, or damaged: then the browser begins anew as well.
+  }
+  if (settings.credentials_enable_service === false) return
+  try {
+    mkdirSync(dirname(file), { recursive: true, mode: 0o700 })
+    writeFileSync(`${file}.new`, JSON.stringify({ ...settings, credentials_enable_service: false }), { mode: 0o600 })
+    renameSync(`${file}.new`, file)
+  } catch (error) {
+    console.error(`The browser may offer to save passwords. ${(error as Error).message}`)
+  }
 }
 
 /**

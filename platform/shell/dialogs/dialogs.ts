@@ -4,22 +4,40 @@ import type { DialogTool } from './requests.ts'
 interface DialogOptions {
   /** The desktop's own dialogs; null where there are none, or nobody to see them. */
   findTool(): DialogTool | null
-  own: DialogTool
+  own(): DialogTool
 }
 
+/** Each question has a tool of its own. */
 export function createDialogs({ findTool, own }: DialogOptions): ShellDialogs {
-  /** The window that asked gets the focus back. */
-  async function ask<T>(parent: ShellWindow | null, question: Promise<T>): Promise<T> {
-    const answer = await question
-    if (parent && !parent.isDestroyed()) parent.focus()
+  const questions = new WeakMap<Promise<unknown>, { parent: ShellWindow | null; tool: DialogTool }>()
+
+  /** `put` gives null where the desktop's tool can't ask such a question. */
+  function ask<T>(parent: ShellWindow | null, put: (tool: DialogTool) => Promise<T> | null): Promise<T> {
+    let tool = findTool()
+    let asked = tool && put(tool)
+    if (!tool || !asked) {
+      tool = own()
+      asked = put(tool)!
+    }
+    const question = { parent, tool }
+    const answer = asked.then((given) => {
+      // The window that asked gets the focus back.
+      if (question.parent && !question.parent.isDestroyed()) question.parent.focus()
+      return given
+    })
+    questions.set(answer, question)
     return answer
   }
+
   return {
-    open: (parent, request) => ask(parent, (findTool() ?? own).chooseFiles(request)),
-    async save(parent, request) {
-      const [path = null] = await ask(parent, (findTool() ?? own).chooseNewFile(request))
-      return path
+    open: (parent, request) => ask(parent, (tool) => tool.chooseFiles(request)),
+    save: (parent, request) => ask(parent, (tool) => tool.chooseNewFile(request).then(([path = null]) => path)),
+    message: (parent, request) => ask(parent, (tool) => tool.ask(request)),
+    bringForward(parent, answer) {
+      const question = questions.get(answer)
+      if (!question) return
+      question.parent = parent
+      question.tool.bringForward()
     },
-    message: (parent, request) => ask(parent, findTool()?.ask(request) ?? own.ask(request)!),
   }
 }

@@ -36,13 +36,19 @@ export function isOwnDialog(window: ShellWindow): boolean {
  * The shell's own dialogs, where the desktop has no tool for them. Each is a small window that no page of the application
  * can draw over or answer: its address is served only here, and its content is drawn by the shell's own code.
  */
-export function createOwnDialogs({ windows, schemes, worlds }: OwnPageOptions): DialogTool {
+export function createOwnDialogs(options: OwnPageOptions): () => DialogTool {
+  const { schemes } = options
   schemes.declare([{ scheme, host: 'dialog' }])
   schemes.handle(scheme, ({ url }) =>
     url.endsWith(fontAddress)
       ? schemes.fetchFile(fileURLToPath(import.meta.resolve(font)))
       : new Response(page, { headers }),
   )
+  return () => ownDialog(options)
+}
+
+function ownDialog({ windows, worlds }: OwnPageOptions): DialogTool {
+  let shown: ShellWindow | undefined
 
   /** Opens a window and waits for its answer; undefined when the user closes it. */
   function ask<T>(title: string, [width, height]: [number, number], draw: (world: PageWorld) => Promise<unknown>) {
@@ -53,6 +59,7 @@ export function createOwnDialogs({ windows, schemes, worlds }: OwnPageOptions): 
     }
     const looks = { minWidth: 360, minHeight: 160, backgroundColor: '#0e0e11' }
     const window = windows.create({ title, width, height, ...place, ...looks })
+    shown = window
     return new Promise<T | undefined>((done) => {
       let answer: T | undefined
       window.on('closed', () => {
@@ -95,7 +102,8 @@ export function createOwnDialogs({ windows, schemes, worlds }: OwnPageOptions): 
         open(resolve(folder, path as string)).catch(() => {}) // its window has been closed
       })
       await world.call(createFileChooser, { purpose, multiple, name: basename(defaultPath ?? '') })
-      await open(resolve(folder, defaultPath ?? ''))
+      const start = resolve(folder, defaultPath ?? '')
+      await open((await find(start)) ? start : dirname(start)) // it may name a file that is still to be written
     })
     return (paths ?? []).map((path) => resolve(folder, path))
   }
@@ -127,25 +135,26 @@ export function createOwnDialogs({ windows, schemes, worlds }: OwnPageOptions): 
       })
       return answer ?? request.cancelId
     },
+
+    bringForward() {
+      if (shown?.isMinimized()) shown.restore()
+      shown?.focus()
+    },
   }
   return dialogs
 }
 
+const find = (path: string) => stat(path).catch(() => null)
+
 /** Lists a folder, or the one that a file lies in; without hidden entries, folders first. */
 async function listFolder(path: string, isOffered: (name: string) => boolean): Promise<FolderListing> {
-  const isFolder = (place: string) =>
-    stat(place).then(
-      (found) => found.isDirectory(),
-      () => false,
-    )
-  if (!(await isFolder(path))) {
-    const parent = dirname(path)
-    if (!(await isFolder(parent))) return { path, entries: [], problem: `There is no folder ${path}` }
-    return { ...(await listFolder(parent, isOffered)), selected: basename(path) }
-  }
+  const found = await find(path)
+  if (!found) return { path, entries: [], problem: `There is no folder ${path}` }
+  if (!found.isDirectory()) return { ...(await listFolder(dirname(path), isOffered)), selected: basename(path) }
   try {
     const names = (await readdir(path)).filter((name) => !name.startsWith('.'))
-    const entries = await Promise.all(names.map(async (name) => ({ name, isFolder: await isFolder(join(path, name)) })))
+    const isFolder = async (name: string) => (await find(join(path, name)))?.isDirectory() === true
+    const entries = await Promise.all(names.map(async (name) => ({ name, isFolder: await isFolder(name) })))
     const order = new Intl.Collator(undefined, { numeric: true })
     return {
       path,

@@ -50,6 +50,10 @@ test.runIf(isLinux)('the desktop asks cautiously and gives paths as they are', a
   expect(await answer(tool.ask(question)!, 'Switch Folder', 'Return')).toBe(0)
   expect(await answer(tool.ask(question)!, 'Switch Folder', 'Tab', 'Return')).toBe(1)
 
+  const hidden = tool.ask(question)!
+  tool.bringForward() // it closes and opens anew, which is no answer
+  expect(await answer(hidden, 'Switch Folder', 'Tab', 'Return')).toBe(1)
+
   const file = join(folder, 'two  words | $HOME.json')
   writeFileSync(file, '')
   const chosen = tool.chooseFiles({ title: 'Open', defaultPath: file })

@@ -5,13 +5,28 @@ import type { FileFilter } from '../types.ts'
 import type { DialogTool, MessageRequest, SaveRequest } from './requests.ts'
 
 type RunDialog = (program: string, args: string[], more?: NodeJS.ProcessEnv) => Promise<ToolResult>
+/** What a program of the desktop can ask. */
+type Questions = Omit<DialogTool, 'bringForward'>
 
 /**
- * The desktop's own dialogs. All texts reach the tools as arguments or in the environment, never within a script. Those
- * that are open at `signal` close, as if the user had given up.
+ * The desktop's own dialogs. All texts reach the tools as arguments or in the environment, never within a script. One that
+ * is open at `signal` closes, as if the user had given up.
  */
-export function findDialogTool(env: NodeJS.ProcessEnv, signal?: AbortSignal): DialogTool | null {
-  const run: RunDialog = (program, args, more) => runTool(program, args, { ...env, ...more }, signal)
+export function findDialogTool(env: NodeJS.ProcessEnv, signal = new AbortController().signal): DialogTool | null {
+  let again = new AbortController()
+  const run: RunDialog = async (program, args, more) => {
+    again = new AbortController()
+    const { signal: closed } = again
+    const result = await runTool(program, args, { ...env, ...more }, AbortSignal.any([signal, closed]))
+    const isAnswered = result.code !== null
+    return closed.aborted && !signal.aborted && !isAnswered ? run(program, args, more) : result
+  }
+  const questions = findQuestions(run, env)
+  // Nobody can raise another program's window, but a new one stands in front.
+  return questions && { ...questions, bringForward: () => again.abort() }
+}
+
+function findQuestions(run: RunDialog, env: NodeJS.ProcessEnv): Questions | null {
   if (process.platform === 'darwin') return osascript(run)
   if (process.platform === 'win32') return powershell(run)
   if (hasTool('zenity', env)) return zenity(run)
@@ -43,7 +58,7 @@ function startPath(path: string): string {
   return statSync(path, { throwIfNoEntry: false })?.isDirectory() ? join(path, '/') : path
 }
 
-function zenity(runDialog: RunDialog): DialogTool {
+function zenity(runDialog: RunDialog): Questions {
   const run = (args: string[]) => runDialog('zenity', args)
   const choose = async (request: SaveRequest, options: string[]) => {
     const { title, defaultPath, filters = [] } = request
@@ -77,7 +92,7 @@ function zenity(runDialog: RunDialog): DialogTool {
 }
 
 /** It asks no question whose default is the cautious answer, so all questions are left to the shell's own box. */
-function kdialog(run: RunDialog, home: string): DialogTool {
+function kdialog(run: RunDialog, home: string): Questions {
   const choose = async (kind: string, request: SaveRequest, options: string[] = []) => {
     const { title, defaultPath, filters = [] } = request
     const patterns = filters.map((filter) => `${filter.name} (${patternsOf(filter).join(' ')})`)
@@ -122,7 +137,7 @@ const osascriptRequest = `function run([command, text, options]) {
   }
 }`
 
-function osascript(run: RunDialog): DialogTool {
+function osascript(run: RunDialog): Questions {
   const request = async (command: string, text: string, options: object): Promise<string[]> => {
     const args = ['-l', 'JavaScript', '-e', osascriptRequest, command, text, JSON.stringify(options)]
     const { code, output } = await run('osascript', args)
@@ -174,7 +189,7 @@ if ($dialog.ShowDialog() -ne 'OK') { return }
 if ($wish.kind -eq 'FolderBrowserDialog') { $dialog.SelectedPath } else { $dialog.FileNames }`
 
 /** Its message boxes have fixed buttons, so all questions are left to the shell's own box. */
-function powershell(run: RunDialog): DialogTool {
+function powershell(run: RunDialog): Questions {
   const request = async (wish: object) => {
     const args = ['-NoProfile', '-STA', '-Command', powershellRequest]
     return pathsOf(await run('powershell', args, { VX_DIALOG: JSON.stringify(wish) }), '\r\n')

@@ -63,7 +63,9 @@ export function createFileChooser({ purpose, multiple, name }: ChooserOptions): 
       option.className = entry.isFolder ? 'folder' : 'file'
       return option
     })
-    entries.replaceChildren(...options)
+    const nothing = new Option(purpose === 'folder' ? 'No folders in here' : 'No matching files in here')
+    nothing.disabled = true
+    entries.replaceChildren(...(options.length > 0 ? options : [nothing]))
     if (purpose !== 'new-file') return entries.focus()
     newName.focus()
     newName.setSelectionRange(0, newName.value.lastIndexOf('.'))
@@ -83,7 +85,8 @@ export function createFileChooser({ purpose, multiple, name }: ChooserOptions): 
     if (event.key === 'Backspace') openFolder('..')
     if (event.key !== 'Enter') return
     event.preventDefault() // it would also press the default button
-    enter()
+    if (purpose === 'folder' && entries.selectedIndex < 0) confirm()
+    else enter()
   }
   addEventListener('keydown', (event) => {
     if (event.key === 'Escape') answer([])

@@ -7,4 +7,4 @@ shell.schemes.declare([
   { scheme: 'vx-artifact', host: 'preview' },
 ])
 await shell.app.requestSingleInstance()
-await shell.app.start()
+await shell.app.start({}) // with a window, as for people: such a browser ends with its last one

@@ -85,6 +85,19 @@ test.each(['quick', 'busy'])('a window keeps its place through every state on a 
   await becomes({ place: { x: 50, y: 80, width: 400, height: 480 }, max: false })
 })
 
+test('what opens when the last window has closed comes, though the browser ends then', async () => {
+  const last = open({})
+  await last.page.run('1')
+  const next = new Promise<ShellWindow>((resolve) => {
+    const stop = app.app.on('all-windows-closed', () => {
+      stop()
+      resolve(open({ x: 50, y: 50 }))
+    })
+  })
+  last.close()
+  expect(await (await next).page.run('document.title')).toBe('Page')
+})
+
 test('one window has the focus, and the last one to open gets it', async () => {
   const one = open({ x: 50, y: 50 })
   // Each window hears of its own part: for a moment both or none may have the focus.
@@ -96,4 +109,23 @@ test('one window has the focus, and the last one to open gets it', async () => {
   one.focus()
   await has(true, false)
   expect(app.windows.focused()).toBe(one)
+})
+
+test('a dialog of our own comes to the front again, and who asked last gets the focus after it', async () => {
+  const [one, two] = [open({ x: 50, y: 50 }), open({ x: 300, y: 200 })]
+  await Promise.all([one.page.run('1'), two.page.run('1')])
+  const createsDialog = new Promise<ShellWindow>((resolve) => app.windows.on('created', resolve))
+  vi.stubEnv('PATH', '') // so the desktop has no tool
+  const answer = app.dialogs.open(one, { title: 'Choose', folder: true })
+  vi.unstubAllEnvs()
+  const dialog = await createsDialog
+  const hasFocus = (window: ShellWindow) => vi.waitFor(() => expect(app.windows.focused()).toBe(window))
+  await hasFocus(dialog)
+  two.focus()
+  await hasFocus(two)
+  app.dialogs.bringForward(two, answer)
+  await hasFocus(dialog)
+  dialog.close()
+  expect(await answer).toEqual([])
+  await hasFocus(two)
 })
