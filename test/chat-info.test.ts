@@ -16,7 +16,7 @@ beforeAll(async () => {
     answers: [
       [{ call: 'write', input: { path: 'plan.md', content: '# Roof\n\nTiles first' } }],
       ['Written.'],
-      ['See [plan](notes/my%20plan.md:3) and [letter](letter.docx).'],
+      ['See [plan](notes/my plan.md:3) and [letter](letter.docx).'],
     ],
   })
   app = await launchProgram({ env: { VX_QUORLIX_QWEN4_URL: model.url.replace(/\/v1$/, '') } })

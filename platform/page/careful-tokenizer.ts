@@ -17,11 +17,26 @@ export class CarefulTokenizer extends Tokenizer {
     return isSign ? undefined : token
   }
 
+  /** Models link to each file by its name, though the format wants one with blanks in `<…>`. */
+  override link(source: string): Tokens.Link | Tokens.Image | undefined {
+    const link = super.link(source)
+    if (link) return link
+    const [whole, label, file] = linkToFile.exec(source) ?? []
+    const mended = whole && super.link(`${label}(<${file}>)`)
+    return mended ? { ...mended, raw: whole } : undefined
+  }
+
   /** The format would take a closing “ or an Arabic comma along. */
   override url(source: string): Tokens.Link | undefined {
     return super.url(startsAddress.test(source) ? addressIn(source) : source)
   }
 }
+
+const label = /!?\[(?:\\.|\[[^[\]]*\]|[^[\]\\])*\]/.source
+/** With a colon, it would be an address of another kind. */
+const fileName = /(?:[a-z]:(?=[/\\]))?(?:\([^()<>:\n]*\)|[^()<>:\n])*\.\d*[a-z]\w*/.source
+const placeInFile = /(?:#[\w-]+|:\d+(?:[-:]\d+)*)?/.source
+const linkToFile = new RegExp(`^(${label})\\((?=\\S)(${fileName}${placeInFile})\\)`, 'i')
 
 const LONGEST_MARK = 8
 const startsAddress = /^(?:https?:\/\/|www\.)/i

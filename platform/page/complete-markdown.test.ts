@@ -25,6 +25,7 @@ test.each<[growing: string, shown: string]>([
   ['See [the do', 'See the do'],
   ['See [the docs](https://exa', 'See the docs'],
   ['See [the docs](https://example.com)', 'See [the docs](https://example.com)'],
+  ['See [Size (1).png](Size (1).p', 'See Size (1).png'],
   ['So rows[i', 'So rows[i'],
   ['![A cat](https://exa', ''],
   ['- [x', '- '],

@@ -27,13 +27,17 @@ const startedSign = /\$\(?$|[_\\]+$/
 /** A link shows its text until its address is whole, an image nothing. */
 function withoutStartedLink(line: string): string {
   const address = line.lastIndexOf('](')
-  const textEnd = address > line.lastIndexOf(')') ? address : line.length - Number(line.endsWith(']'))
+  const isStarted = address >= 0 && !wholeAddress.test(line.slice(address))
+  const textEnd = isStarted ? address : line.length - Number(line.endsWith(']'))
   const start = line.indexOf('[', line.lastIndexOf(']', textEnd - 1) + 1)
   if (start < 0 || start >= textEnd) return line
   const before = line.slice(0, start)
   if (before.endsWith('!')) return before.slice(0, -1)
   return /[\\\w]/.test(before.slice(-1)) ? line : before + line.slice(start + 1, textEnd)
 }
+
+/** It may have brackets of its own. */
+const wholeAddress = /^\]\((?:\([^()]*\)|[^()])*\)/
 
 function endsInFence(text: string): boolean {
   let fence: string | null = null

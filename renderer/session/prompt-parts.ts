@@ -1,3 +1,4 @@
+import { imageAnalysisPrompt } from '#shared/text/attachment-prompts.ts'
 import { webSources } from '#shared/text/prompt-context.ts'
 
 /** A prompt as it is shown: what was typed, and what the program has written below it for the agent. */
@@ -13,7 +14,7 @@ export interface AttachedText {
 }
 
 /** The agent reads documents and references as part of the prompt; a person has seen them already. */
-export function readPrompt(text: string): ShownPrompt {
+export function readPrompt(text: string, pictures = 0): ShownPrompt {
   const pages: AttachedText[] = []
   const others = text.replace(webSources, (_, name: string, text: string) => {
     pages.push({ kind: 'page', name, text })
@@ -26,7 +27,9 @@ export function readPrompt(text: string): ShownPrompt {
     const isFile = kind === 'Attached file'
     attached.push({ kind: isFile ? 'file' : 'reference', name: name.replace(mediaType, ''), text: text.trim() })
   }
-  return { typed: typed.trim(), attached: [...attached, ...pages] }
+  // The program has written it in place of the person.
+  const isOwnText = pictures > 0 && typed.trim() === imageAnalysisPrompt(pictures)
+  return { typed: isOwnText ? '' : typed.trim(), attached: [...attached, ...pages] }
 }
 
 /** Told of documents that have no text. */

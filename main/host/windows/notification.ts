@@ -25,7 +25,8 @@ export function showDesktopNotification(
   })
 }
 
-/** Desktops show Markdown as it is written. */
-const plain = (markdown: string) => markdown.replace(/\*\*|`+|^\s*#+\s+/gm, '')
+/** Desktops show Markdown as it is written. Of a link its words are enough, and its address may be cut off. */
+const plain = (markdown: string) =>
+  markdown.replace(/!?\[([^[\]]*)\]\((?:[^()]|\([^()]*\))*(?:\)|$)/g, '$1').replace(/\*\*|`+|^\s*#+\s+/gm, '')
 
 const shorten = (text: string) => (text.length > longestBody ? `${text.slice(0, longestBody - 1).trimEnd()}…` : text)

@@ -58,11 +58,24 @@ test('files that share a name count too', () => {
 
 test('what a finished answer links to is listed if it is made for people', () => {
   const text =
-    '| Letter |\n|---|\n| [Bob](</work/My letter.docx>) |\n\n![x](x.png#1) [y](y.ts:3) [z](https://a.b/z.pdf) see w.pdf'
+    '| Letter |\n|---|\n| [Bob](</work/My letter.docx>) |\n\n![x](x.png#1) [y](y.ts:3) [z](https://a.b/z.pdf) see w.pdf\n\n[v](Size (1).png)'
   const pathsIn = (more: object) =>
     collectMessageOutputs([message('1', 'assistant', text, more)]).map(({ path }) => path)
-  expect(pathsIn({ activity: [did('Write plan.md')] })).toEqual(['plan.md', '/work/My letter.docx', 'x.png'])
+  expect(pathsIn({ activity: [did('Write plan.md')] })).toEqual([
+    'plan.md',
+    '/work/My letter.docx',
+    'x.png',
+    'Size (1).png',
+  ])
   expect(pathsIn({ streaming: true })).toEqual([])
+})
+
+test('a file is listed once, also where its name is written by other characters', () => {
+  const [oneSign, twoSigns] = ['Übersicht.pdf', 'Übersicht.pdf'.normalize('NFD')]
+  const answer = message('1', 'assistant', `[It](${oneSign})`, { activity: [did(`Write ${twoSigns}`)] })
+  const outputs = collectMessageOutputs([answer])
+  expect(outputs.map(({ path }) => path)).toEqual([twoSigns])
+  expect(listedFiles([change(oneSign)], outputs, '')).toHaveLength(1)
 })
 
 test('a patch names all the files that it leaves', () => {

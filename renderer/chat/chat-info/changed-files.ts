@@ -1,7 +1,7 @@
 import type { ChatInfoDiffFile } from '../../app/model/chat-info.ts'
 import { pathWithin } from '../../app/model/chat-info-preview.ts'
 import { fileNameOf, namesApart } from '../../base/file-names.ts'
-import { type ChatInfoOutputItem, fileKindForPath } from './output-item.ts'
+import { type ChatInfoOutputItem, fileKindForPath, nameKey } from './output-item.ts'
 import type { ChatInfoChanges } from './outputs-section.tsx'
 
 /** All changed files of the working folder, then those that the transcript names besides. */
@@ -12,11 +12,11 @@ export function listedFiles(
 ): readonly ChatInfoOutputItem[] {
   const files = changed.filter(isFile)
   const names = namesApart(files.map(({ path }) => path))
-  const isChanged = new Set(files.map(({ path }) => fileNameOf(path).toLowerCase()))
+  const isChanged = new Set(files.map(({ path }) => nameKey(fileNameOf(path))))
   return [
     ...files.map((file, index) => changedFile(file, names[index]!)),
     ...outputs
-      .filter(({ name }) => !isChanged.has(name.toLowerCase()))
+      .filter(({ name }) => !isChanged.has(nameKey(name)))
       .map((output) => ({ ...output, path: pathWithin(folder, output.path) })),
   ]
 }

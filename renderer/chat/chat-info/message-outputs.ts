@@ -7,7 +7,7 @@ import { describeActivityItem } from '../activity/describe-item.ts'
 import { readFileDiffs } from '../activity/file-diffs.ts'
 import { linkedFile } from '../transcript/markdown/linked-file.ts'
 import { readMarkdown } from '../transcript/markdown/read-markdown.ts'
-import { type ChatInfoOutputItem, fileKindForPath } from './output-item.ts'
+import { type ChatInfoOutputItem, fileKindForPath, nameKey } from './output-item.ts'
 
 /** Older messages aren't searched any more once there are so many. */
 export const ENOUGH_OUTPUTS = 20
@@ -37,7 +37,10 @@ const outputsOf = perItem(
  */
 const madeForPeople = /\.(?:csv|docx?|od[pst]|pdf|pptx?|rtf|xlsx?|avif|gif|jpe?g|png|svg|webp)\b/i
 /** Tells quickly which answers are worth reading: a long chat has thousands, and many speak of pictures. */
-const mayLinkToOne = new RegExp(String.raw`\](?:\(|:\s)(?:<[^>\n]*|[^\s\]]*)${madeForPeople.source}`, 'i')
+const mayLinkToOne = new RegExp(
+  String.raw`\](?:\((?:\([^()\n]*\)|[^()\n])*|:\s(?:<[^>\n]*|[^\s\]]*))${madeForPeople.source}`,
+  'i',
+)
 
 const linkedOutputs = (text: string) =>
   mayLinkToOne.test(text)
@@ -77,5 +80,5 @@ function outputItem(given: string, kind: ChatInfoOutputItem['kind']): ChatInfoOu
   const path = given.trim()
   const name = fileNameOf(path)
   if (path.length > LONGEST_PATH || !name || name.startsWith('.')) return null
-  return { id: `app-msg-out-${name.toLowerCase()}`, name, path, kind, source: 'message' }
+  return { id: `app-msg-out-${nameKey(name)}`, name, path, kind, source: 'message' }
 }

@@ -31,12 +31,15 @@ const kinds = new Map(
 export const fileKindForPath = (path: string): FileKind =>
   kinds.get(/\.([^./\\]+)$/.exec(path.trim().toLowerCase())?.[1] ?? '') ?? 'file'
 
-/** The first of those that share a name, in whatever case it is written. */
+/** Equal for names that read the same: an "Ü" may be one character or two, and some systems tell no "A" from an "a". */
+export const nameKey = (name: string): string => name.normalize().toLowerCase()
+
+/** The first of those that share a name. */
 export function uniqueByName<Item extends { readonly name: string }>(items: readonly Item[]): Item[] {
   const first = new Map<string, Item>()
   for (const item of items) {
-    const name = item.name.toLowerCase()
-    if (!first.has(name)) first.set(name, item)
+    const key = nameKey(item.name)
+    if (!first.has(key)) first.set(key, item)
   }
   return [...first.values()]
 }

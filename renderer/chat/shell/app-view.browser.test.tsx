@@ -142,6 +142,30 @@ test('keys that turn pages move the transcript while the composer is short', asy
   await expect.poll(() => thread.scrollTop).toBeLessThan(end)
 })
 
+test('who writes Japanese goes on at once after a click on an answer, and can still scroll and mark there', async () => {
+  const lines = Array.from({ length: 60 }, (_, index) => `Line ${index}`)
+  open({ messages: [message('1', 'user', 'Hi'), message('2', 'assistant', lines.join('\n\n'))] })
+  await hasFocus('app-input')
+  const thread = find('app-thread')!
+  await expect.poll(() => thread.scrollTop).toBeGreaterThan(0)
+  const [first, second, third] = [...thread.querySelectorAll('.vx-app-reply p')].slice(-3)
+  await userEvent.click(second!)
+  expect(document.activeElement).toBe(document.body)
+  window.dispatchEvent(new CompositionEvent('compositionend', { data: '京都' }))
+
+  await userEvent.click(second!)
+  await hasFocus('app-input')
+  await userEvent.click(third!, { modifiers: ['Shift'] })
+  expect(getSelection()!.toString().trim()).toBe('Line 59')
+  await userEvent.click(first!)
+  await hasFocus('app-input')
+  await userEvent.keyboard('{Home}')
+  await expect.poll(() => thread.scrollTop).toBe(0)
+  await hasFocus('app-input')
+  await userEvent.keyboard('a b')
+  expect(find('app-input')!.textContent).toBe('a b')
+})
+
 test.each([420, 560, 700])('a window of %s pixels shows what one writes below a question', async (height) => {
   await page.viewport(640, height)
   const resources = [`rm a ${'and another file\n'.repeat(40)}`]

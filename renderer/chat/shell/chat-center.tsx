@@ -13,8 +13,10 @@ import { Transcript } from '../transcript/transcript.tsx'
 import { WaitingQueue } from '../waiting-queue/waiting-queue.tsx'
 import type { AppPartProps } from './app-part.ts'
 import { ComposerDock } from './composer-dock.tsx'
+import { leadToField } from './lead-to-field.ts'
 import { stopRepeatedKeys } from './repeated-keys.ts'
 import { Requests } from './requests.tsx'
+import { TurnPages } from './turn-pages.ts'
 
 export interface ChatCenterProps extends AppPartProps {
   /** Another place is shown. The conversation stays, with what is being written. */
@@ -118,6 +120,7 @@ const CatchFocus = port<never, Layout>('chat/CatchFocus', (main) => {
   }
   window.addEventListener('keydown', catchTyping)
   const letRepeatedKeysPass = stopRepeatedKeys()
+  const stopLeading = leadToField(main, focusEditor)
   return {
     change() {
       const { activeElement, body } = document
@@ -125,25 +128,8 @@ const CatchFocus = port<never, Layout>('chat/CatchFocus', (main) => {
     },
     detach() {
       letRepeatedKeysPass()
+      stopLeading()
       window.removeEventListener('keydown', catchTyping)
     },
   }
 })
-
-/** Who reads an answer has the focus in the message field: keys that turn pages mean the transcript, if they do nothing there. */
-const TurnPages = port('chat/TurnPages', (thread) => {
-  const turnPage = (event: KeyboardEvent) => {
-    const { altKey, ctrlKey, defaultPrevented, key, metaKey, shiftKey } = event
-    const pages = key === 'PageUp' ? -PAGE : key === 'PageDown' ? PAGE : 0
-    const field = document.activeElement
-    const isFree = field?.matches('[data-vx-editor]') && field.scrollHeight <= field.clientHeight
-    if (pages === 0 || altKey || ctrlKey || metaKey || shiftKey || defaultPrevented || !isFree) return
-    event.preventDefault()
-    thread.scrollBy({ top: pages * thread.clientHeight })
-  }
-  window.addEventListener('keydown', turnPage)
-  return { detach: () => window.removeEventListener('keydown', turnPage) }
-})
-
-/** The last lines of a page stay in sight. */
-const PAGE = 0.85

@@ -66,6 +66,7 @@ export function failureOf(message: AppMessage | undefined): string {
 /** What a person calls it that the system has other words for. */
 const plainWords: readonly [said: RegExp, meant: string][] = [
   [new RegExp(`^${NO_LOCAL_MODEL}`), 'Choose a model, then press Retry.'],
+  [/\bdisk is full|\bno space left on/i, 'The disk is full.'],
   [/ended without finish_reason/, 'The answer broke off.'],
   [/^terminated\b|other side closed|socket hang up/, 'The connection to the model was lost.'],
   [

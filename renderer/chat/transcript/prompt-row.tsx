@@ -1,5 +1,4 @@
 import { component, set, tagged } from '#platform/page/index.ts'
-import { imageAnalysisPrompt } from '#shared/text/attachment-prompts.ts'
 import { chatReference } from '#shared/text/prompt-context.ts'
 import type { AppMessage } from '../../app/model/transcript.ts'
 import { type AttachedText, readPrompt } from '../../session/prompt-parts.ts'
@@ -24,9 +23,7 @@ export const PromptRow = component<PromptRowShape>('PromptRow', {
   update: { Toggled: (model) => set(model, { expanded: !model.expanded }) },
   view: ({ model: { expanded }, props: { message }, send }) => {
     const { id, attachments = [], text } = message
-    const { typed, attached } = readPrompt(text)
-    // The program has written it in place of the person.
-    const isOwnText = attachments.length > 0 && typed === imageAnalysisPrompt(attachments.length)
+    const { typed, attached } = readPrompt(text, attachments.length)
     const isLong = typed.length > MOST_CHARS || typed.split('\n').length > MOST_LINES
     return (
       <article class="vx-message" aria-label="You" data-role="user" data-message-id={id} data-testid="app-user-msg">
@@ -38,7 +35,7 @@ export const PromptRow = component<PromptRowShape>('PromptRow', {
             ))}
           </div>
         )}
-        {typed && !isOwnText && (
+        {typed && (
           <div class="vx-prompt" data-folded={isLong && !expanded ? 'true' : undefined}>
             <div class="vx-prompt-text">{typed}</div>
             {isLong && (

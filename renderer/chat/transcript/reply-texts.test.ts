@@ -98,6 +98,7 @@ test('an error is cut to a headline', () => {
   )
   expect(errorHeadline('\n \n Out of memory \nat line 3')).toBe('Out of memory')
   expect(errorHeadline('fetch failed: connect ECONNREFUSED 127.0.0.1:1')).toBe("The model can't be reached.")
+  expect(errorHeadline('The end of the turn could not be stored: database or disk is full')).toBe('The disk is full.')
   expect(errorHeadline('terminated: read ECONNRESET')).toBe('The connection to the model was lost.')
   expect(errorHeadline(`${modelIsAway}\nconnect ECONNREFUSED 127.0.0.1:1`)).toBe(modelIsAway)
 })

@@ -357,6 +357,14 @@ test('a Hebrew table shows its first column, at the side where its text begins',
   expect(columns.map(edgeOf)).toEqual([text, text])
 })
 
+test('a Hebrew sentence that begins with code begins at the right, and so do the boxes of tasks', () => {
+  const reply = '`npm start` מפעיל את השרת.\n\n- [x] לבדוק\n\n- [ ] `.env` לשמור'
+  showTranscript({ only: { messages: [message('user', 'מה?'), message('assistant', reply)] } })
+  const edgeOf = (element: Element) => Math.round(element.getBoundingClientRect().right)
+  const [text, ...parts] = byId('app-reply').querySelectorAll('.vx-markdown > p, .vx-markdown > p > code, input')
+  expect(parts.map(edgeOf)).toEqual(Array(3).fill(edgeOf(text!)))
+})
+
 test('what was attached unfolds, unless only the agent needs what is in it', () => {
   const notes = '[Context: notes.md]\nTiles first'
   const prompt = `Compare them\n\n${notes}\n\n${chatReference('The roof', '9086')}`

@@ -14,6 +14,7 @@ test.each([
   ['请看@main', { kind: 'mention', query: 'main', from: 2, to: 7 }],
   ['@claude、@ma', { kind: 'mention', query: 'ma', from: 8 }],
   ['请看a@main', null],
+  ['見て＠main', { kind: 'mention', query: 'main', from: 2, to: 7 }],
   ['/tbench --tb2 ', { kind: 'tbench-arg', query: '', tbench: { suite: 'tb2', taskOnly: false } }],
   ['/tb run fi', { kind: 'tbench-arg', query: 'fi', from: 8, tbench: { suite: 'auto', taskOnly: true } }],
   ['/tbench --pu', null],

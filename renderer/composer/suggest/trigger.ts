@@ -5,7 +5,8 @@ export function detectComposerTrigger(prompt: string): ComposerTrigger | null {
   const tbench = detectTBenchArgTrigger(prompt)
   if (tbench) return tbench
   // Without the look behind it, each letter of a long word would be a place to begin at.
-  const [said = ''] = /(?<!\S)\S*$/.exec(prompt) ?? []
+  const [typed = ''] = /(?<!\S)\S*$/.exec(prompt) ?? []
+  const said = typed.replaceAll('＠', '@') // as Japanese methods write it
   const word = unspacedMention.exec(said)?.[0] ?? said
   const kind = kindOf(word)
   if (!kind) return null

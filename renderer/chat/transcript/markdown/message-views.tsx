@@ -12,6 +12,8 @@ export const messageViews: MarkdownViews = {
   // Bullets and columns stand on the side where the words begin. What has no such parts needs no more than its style.
   List: (list, draw) => cloneElement(plainViews.List(list, draw) as VNode, { dir: 'auto' }),
   Blockquote: (quote, draw) => cloneElement(plainViews.Blockquote(quote, draw) as VNode, { dir: 'auto' }),
+  // Beside Hebrew, the dot of `.gitignore` would stand behind it.
+  InlineCode: ({ value }) => <code dir="ltr">{value}</code>,
   CodeBlock: ({ value, language }) => (
     <pre>
       <code>
@@ -75,7 +77,7 @@ export const withCopyButtons = (views: MarkdownViews): MarkdownViews => ({
 export const withMarks = (views: MarkdownViews, mark: (text: string) => ComponentChildren): MarkdownViews => ({
   ...views,
   Text: ({ value }) => mark(value),
-  InlineCode: ({ value }) => <code>{mark(value)}</code>,
+  InlineCode: ({ value }) => <code dir="ltr">{mark(value)}</code>,
   CodeBlock: ({ value }) => (
     <pre>
       <code>{mark(value)}</code>

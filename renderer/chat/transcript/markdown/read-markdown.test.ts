@@ -45,6 +45,15 @@ test.each([
     '<b> [to do](<My notes/x (1).txt> "Now") [a.ts:12](a.ts:12) [b](C:/b.ts) [c](localhost:1)',
     'Paragraph(<b> Link:My%20notes/x%20(1).txt(to do) Link:a.ts:12(a.ts:12) Link:C:/b.ts(b) c (InlineCode:localhost:1))',
   ],
+  [
+    '[a](My list.csv) ![b](Size (1).png) [c](C:\\My notes\\c.md:12)',
+    'Paragraph(Link:My list.csv(a) Image:Size (1).png Link:C:\\My notes\\c.md:12(c))',
+  ],
+  [
+    '[a](b "c d.txt") [1](see Appendix A) [2](Part 1: plan.md)',
+    'Paragraph(Link:b(a) [1](see Appendix A) [2](Part 1: plan.md))',
+  ],
+  ['<b> [a](file:///b/My list.csv)', 'Paragraph(<b> [a](file:///b/My list.csv))'],
   ['[`a.ts`](vscode://file/a.ts)', 'Paragraph(InlineCode:a.ts (InlineCode:vscode://file/a.ts))'],
   [
     'a<br>b <div class="x">`<b>`</div> <https://a.b> <me@a.b>',

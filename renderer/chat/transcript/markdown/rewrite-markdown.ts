@@ -159,7 +159,8 @@ const reference = /\\.|[^\\[]+|\[((?:\\.|[^[\]\\]|\[(?:\\.|[^[\]\\]|\[[^[\]]*\])
 const holdsLink = /(?<!!)\[[^[\]]*\]\(/
 /** What follows the text of a link that has its address with it, or of a definition. */
 const inlineTail = /^(?::|\((?:<[^<>]*>|[^\s()<]*(?:\([^\s()]*\)[^\s()]*)*)(?:\s+["'(][^\n]*)?\s*\))/
-const inlineLink = /(!?)(?<!\\)\[([^[\]]*)\]\((?:<([^<>]*)>|([^\s()]*(?:\([^\s()]*\)[^\s()]*)*))[^()]*\)/g
+const inlineLink =
+  /(!?)(?<!\\)\[([^[\]]*)\]\((?:<([^<>]*)>|([^\s()]*(?:\([^\s()]*\)[^\s()]*)*))(?:\s+["'][^()]*)?\s*\)/g
 
 /** A bare address would go on through the quotation mark or the tag that follows. */
 const addressBesideTag = /(?<=^|[\s"'>=])https?:\/\/[^\s<>"']*[^\s<>"'.,;:!?)](?=[.,;:!?)]*["'<])/g
