@@ -18,6 +18,7 @@ let isCloudAway = false
 const others: Record<string, { status: number; body: string }> = {}
 const tried = new Set<string>()
 const changes: unknown[] = []
+const loggedIn = Promise.withResolvers<void>()
 
 beforeAll(async () => {
   home = await mkdtemp(path.join(tmpdir(), 'vantrel-chats-'))
@@ -41,7 +42,10 @@ beforeAll(async () => {
   const forEver = new Promise(() => {})
   model = await startChatModelPeer({
     routes: { 'POST /v1/prefix/prewarm': {} },
-    answers: [['One.'], ['Two.'], ['Three.'], ['Refused.'], ['Late.'], ['Half', { until: forEver }], ['Yes.']],
+    answers: [
+      ...[['One.'], ['Two.'], ['Three.'], ['Refused.'], ['Late.']],
+      ...[['Half', { until: forEver }], ['Yes.'], ['Nearly ', { until: loggedIn.promise }, 'done.']],
+    ],
   })
 })
 afterAll(async () => {
@@ -200,6 +204,29 @@ test('a chat of nobody can be forked, and stays what it was', async () => {
   await program.waitFor('app-sidebar', 'Fork: Alone')
   await program.waitFor('app-thread', 'Yes.')
   expect((await program.text('app-sidebar')).match(/(?:Fork: )?Alone.*/g)).toEqual(['Fork: Alone', 'Alone'])
+})
+
+test('who logs in keeps the chats of before, and the cloud hears nothing of them', async () => {
+  const before = kept().length
+  await program.click('app-new-chat')
+  await program.say('Only here')
+  await program.waitFor('app-thread', 'Nearly')
+  await program.click('app-account-menu-trigger')
+  await program.click('account-menu-item-sign-in')
+  await program.waitFor('app-login-gate', 'Log in')
+  await program.signIn('ada@example.org')
+  loggedIn.resolve()
+  await program.waitFor('app-thread', 'Nearly done.')
+  await program.quit()
+  await start()
+  for (const [title, words] of [
+    ['Alone', 'Yes.'],
+    ['Only here', 'Nearly done.'],
+  ] as const) {
+    await program.openChat(title)
+    await program.waitFor('app-thread', words)
+  }
+  expect(kept().slice(before)).toEqual([])
 })
 
 test('a new computer lists all chats of the account, and finds what was said in them', async () => {

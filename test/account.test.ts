@@ -48,8 +48,14 @@ const call = (method: string, params = {}) =>
 const accountChecks = () => cloud.routes().filter((route) => route === 'GET /api/auth/account').length
 
 const menu = '[data-testid="app-account-menu-trigger"]'
-const isMenuOpen = () =>
-  program.run<boolean>(`document.querySelector('[data-testid="sidebar-account-menu-popup"]') !== null`)
+const menuText = () =>
+  program.run<string | undefined>(`document.querySelector('[data-testid="sidebar-account-menu-popup"]')?.innerText`)
+const isMenuOpen = async () => Boolean(await menuText())
+const openMenu = async () => {
+  await expect.poll(() => program.run(`document.querySelector('${menu}') !== null`)).toBe(true)
+  await program.run(`document.querySelector('${menu}').click()`)
+  await expect.poll(isMenuOpen).toBe(true)
+}
 
 /** Waits until the page was told this. */
 const hears = (...expected: string[]) => expect.poll(() => program.run<string[]>('states')).toEqual(expected)
@@ -66,9 +72,7 @@ test('an account stays signed in over restarts and outages, until the person sig
   outage = () => silence.promise
   await start()
   await hears('signed_in') // nobody waits for a cloud that says nothing
-  await expect.poll(() => program.run(`document.querySelector('${menu}') !== null`)).toBe(true)
-  await program.run(`document.querySelector('${menu}').click()`)
-  await expect.poll(isMenuOpen).toBe(true)
+  await openMenu()
   const timesTold = await program.run<number>('timesTold')
   silence.resolve(undefined)
   // While the cloud is asked, nobody asks it once more.
@@ -122,6 +126,8 @@ test('who has chosen to work locally does so after a restart, and can go back to
   await start()
   await hears('local_only')
   expect(cloud.requests.length).toBe(asked)
+  await openMenu()
+  expect(await menuText()).toContain('Log out') // or the next person at the computer would be in the account
   await call('exitLocalOnly')
   await hears('local_only', 'signed_in')
   cloud.revoke()

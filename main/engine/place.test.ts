@@ -78,7 +78,7 @@ test('a conversation whose folder is gone works nowhere, until its person choose
   const shop = await folder('shop')
   await ask('Open it', { cwd: shop })
   await rename(shop, `${shop}-old`)
-  const text = `Choose below where this chat works.\n${shop}`
+  const text = `Choose below where this chat works.\n${shop} isn't there.`
   expect(await ask('Go on')).toMatchObject({ ending: 'error', text })
   setConversation(host.ctx, 'shop')
   setCwd(host.ctx, `${shop}-old`)
@@ -97,7 +97,8 @@ test('a folder that another device has named is a place only once a person has o
     for (const again of [async () => {}, async () => {}, host.restart]) {
       await again()
       const refused = await ask('Go on', { conversationId, isRetry: true })
-      expect(refused.text).toBe(`Choose below where this chat works.\n${folder}`)
+      const where = `It works in ${folder} on another computer.`
+      expect(refused.text).toBe(`Choose below where this chat works.\n${where}`)
     }
   }
   expect(host.model.requests).toHaveLength(0)

@@ -3,7 +3,7 @@ import { Effect } from 'effect'
 import type { EngineApi, EngineError } from '#platform/engine/index.ts'
 import { messageOf } from '#shared/text/message-of.ts'
 import { folderIsAway } from '#shared/text/turn-refusals.ts'
-import { hearFrom, resolveDirectory, workingFolder } from '../base/files/resolve-directory.ts'
+import { hearFrom, isSilent, resolveDirectory, silenceOf, workingFolder } from '../base/files/resolve-directory.ts'
 import type { Place } from '../memory/host-stores.ts'
 import { conversationRemoteExecution } from './bindings.ts'
 import type { EngineHostContext } from './context.ts'
@@ -61,8 +61,11 @@ export const reachPlace = Effect.fnUntraced(function* (
     return folder
   }
   if (!named && conversationRemoteExecution(ctx, conversationId)) return
-  return yield* new AgentTurnError({ message: `${folderIsAway}\n${wanted}` })
+  const where = isForeign ? `It works in ${wanted} on another computer.` : whyAway(wanted)
+  return yield* new AgentTurnError({ message: `${folderIsAway}\n${where}` })
 })
+
+const whyAway = (folder: string) => (isSilent(folder) ? silenceOf(folder) : `${folder} isn't there.`)
 
 /** Where the session of a conversation lies. A prompt that was refused needs one, too, though nothing may run there. */
 export const placeOfSession = Effect.fnUntraced(function* (

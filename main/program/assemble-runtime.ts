@@ -223,9 +223,12 @@ export function assembleRuntime(world: World): DesktopRuntime {
     get recentCwds() {
       return folder.recent
     },
+    get wasOpenedHere() {
+      return folder.wasOpenedHere
+    },
     folderHearing: (conversationId) => folder.hearingFor(conversationId),
     applyWorkingDirectory: (path) => folder.open(path),
-    requestWorkingDirectory: (path, conversationId) => folder.request(path, conversationId),
+    requestWorkingDirectory: (...asked) => folder.request(...asked),
     pickWorkingDirectory: () => folder.pick(),
     beginChatIn: (path) => folder.beginChatIn(path),
 

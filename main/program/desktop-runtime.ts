@@ -91,12 +91,14 @@ export interface DesktopRuntime {
   readonly activeCwd: string
   /** Newest first; begins with the active folder. */
   readonly recentCwds: readonly string[]
+  /** Whether the active folder was opened in the window in which the person works now. */
+  readonly wasOpenedHere: boolean
   /** While the folder that was chosen for a chat hasn't answered. Fails without an answer, until another one is chosen. */
   folderHearing(conversationId: string): Promise<void>
   /** False when it is no folder, or when the shown turn still works in the old one. */
   applyWorkingDirectory(folder: string): boolean
-  /** For a folder that a page names: asks before it opens one that wasn't open before. */
-  requestWorkingDirectory(folder: string, conversationId?: string): Promise<FolderSwitch>
+  /** For a folder that a page names: asks before it opens one that wasn't open before. `from` a chat that is only opened. */
+  requestWorkingDirectory(folder: string, conversationId?: string, from?: 'choice' | 'chat'): Promise<FolderSwitch>
   /** Lets the person choose one. */
   pickWorkingDirectory(): Promise<boolean>
   /** The window shows a new chat there, if the person knows the folder or says yes to it. */

@@ -1,6 +1,8 @@
-import { mkdirSync, rmdirSync } from 'node:fs'
+import { mkdirSync, rmdirSync, symlinkSync } from 'node:fs'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { Events } from '#platform/shell/emitter.ts'
+import type { ShellWindow } from '#platform/shell/types.ts'
 import { folderIsAway } from '#shared/text/turn-refusals.ts'
 import { openWorkspace } from '../base/env/launch-workspace.ts'
 import { hearFrom, isSilent } from '../base/files/resolve-directory.ts'
@@ -130,6 +132,18 @@ test('without the last project nothing is done elsewhere, until it is back or an
   expect(openWorkspace(store, [])).toMatchObject({ missingFolder: shop })
 })
 
+test('a page hears the real path of a folder, as with its files and branch', async () => {
+  const { page, runtime, say } = await startTestRuntime()
+  const [shop, link] = [path.join(runtime.activeCwd, 'shop'), path.join(runtime.activeCwd, 'link')]
+  mkdirSync(shop)
+  symlinkSync(shop, link)
+  say({ method: 'setConversation', conversationId: 'shop' })
+  await page.hears({ kind: 'cwd', conversationId: 'shop' })
+  runtime.engine.moveConversation('shop', link) // so older versions have stored it
+  say({ method: 'getCwd' })
+  await page.hears({ kind: 'cwd', cwd: shop, conversationId: 'shop' })
+})
+
 test('a person hears that the folder of their draft is gone', async () => {
   const { page, runtime, say } = await startTestRuntime({})
   const gone = path.join(runtime.activeCwd, 'gone')
@@ -157,7 +171,7 @@ test('a chat of another device works here once its person says yes to its folder
   await vi.waitFor(() => expect(dialog).toHaveBeenCalledOnce())
   await page.hears({ kind: 'cwd', cwd: shop, conversationId: 'shop' })
   expect(runtime.activeCwd).toBe(blog)
-  await ask('shop', { text: `${folderIsAway}\n${shop}` })
+  await ask('shop', { text: `${folderIsAway}\nIt works in ${shop} on another computer.` })
 
   const answer = Promise.withResolvers<number>()
   dialog.mockReturnValue(answer.promise)
@@ -200,18 +214,61 @@ test('a folder that a second start names opens with a new chat', async () => {
   expect(page.told).toContain('new-chat')
 })
 
-test('a second click on the folder opens no second dialog, and a later one does', async () => {
-  const { runtime } = await startTestRuntime()
+test('who asks for a folder again gets the same dialog in front, for the chat that is shown then', async () => {
+  const { runtime, say } = await startTestRuntime()
   const answer = Promise.withResolvers<string[]>()
   const dialog = vi.spyOn(desktopShell.dialogs, 'open').mockReturnValueOnce(answer.promise).mockResolvedValue([])
-  onTestFinished(() => dialog.mockRestore())
+  const again = vi.spyOn(desktopShell.dialogs, 'bringForward').mockReturnValue()
+  onTestFinished(() => [dialog, again].forEach((spy) => void spy.mockRestore()))
+  const project = path.join(runtime.activeCwd, 'project')
+  mkdirSync(path.join(project, '.git'), { recursive: true })
   const first = runtime.pickWorkingDirectory()
+  say({ method: 'setConversation', conversationId: 'blog' })
   expect(await runtime.pickWorkingDirectory()).toBe(false)
-  const project = runtime.activeCwd
-  mkdirSync(path.join(project, '.git'))
+  expect([dialog.mock.calls.length, again.mock.calls.length]).toEqual([1, 1])
   answer.resolve([path.join(project, '.git')]) // so GTK completes the typed path
   expect(await first).toBe(true)
-  expect(runtime.activeCwd).toBe(project)
+  expect([runtime.activeCwd, (await runtime.engine.findPlace('blog')).folder]).toEqual([project, project])
   await runtime.pickWorkingDirectory()
   expect(dialog).toHaveBeenCalledTimes(2)
+})
+
+test('a question about a folder comes to the front for who chooses one, not for who opens a chat', async () => {
+  const { runtime, say } = await startTestRuntime()
+  const shop = path.join(runtime.activeCwd, 'shop')
+  mkdirSync(shop)
+  const chats = ['one', 'two'].map((id) => ({ id, title: id, workspace: shop, updatedMs: 1, text: '' }))
+  await runtime.engine.syncCloudConversationsToSearchIndex(chats)
+  const answer = Promise.withResolvers<number>()
+  const dialog = vi.spyOn(desktopShell.dialogs, 'message').mockReturnValue(answer.promise)
+  const again = vi.spyOn(desktopShell.dialogs, 'bringForward').mockReturnValue()
+  const refused = vi.spyOn(runtime.logger, 'warn')
+  onTestFinished(() => [dialog, again].forEach((spy) => void spy.mockRestore()))
+  say({ method: 'setConversation', conversationId: 'one' })
+  await vi.waitFor(() => expect(dialog).toHaveBeenCalledOnce())
+  say({ method: 'setConversation', conversationId: 'two' })
+  await vi.waitFor(() => expect(refused).toHaveBeenCalledOnce())
+  expect(again).not.toHaveBeenCalled()
+  say({ method: 'setConversation', conversationId: '' })
+  say({ method: 'setCwd', path: shop })
+  await vi.waitFor(() => expect(again).toHaveBeenCalledOnce())
+  answer.resolve(1)
+  await vi.waitFor(() => expect(runtime.activeCwd).toBe(shop))
+  expect((await runtime.engine.findPlace('one')).isForeign).toBe(true)
+})
+
+test('who comes back to a window finds the folder that was chosen there, though its page may not know it yet', async () => {
+  const { page, runtime, say } = await startTestRuntime()
+  const before = runtime.activeCwd
+  const shop = path.join(before, 'shop')
+  mkdirSync(shop)
+  runtime.applyWorkingDirectory(shop)
+  const comeBack = () => say({ method: 'setConversation', conversationId: '', cwd: before, isBack: true })
+  comeBack()
+  await page.hears({ kind: 'git' }) // what a change would bring has time to come
+  expect(runtime.activeCwd).toBe(shop)
+  const other = Object.assign(new Events(), { page: new Events() }) as unknown as ShellWindow
+  runtime.windowBus.attachWindowListeners(other)
+  comeBack()
+  await vi.waitFor(() => expect(runtime.activeCwd).toBe(before))
 })

@@ -1,4 +1,5 @@
 import { basename, dirname } from 'node:path'
+import type { ShellWindow } from '#platform/shell/types.ts'
 import { DesktopIpcChannels } from '#shared/ipc/channels.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { folderIsAway } from '#shared/text/turn-refusals.ts'
@@ -13,6 +14,12 @@ export type FolderSwitch =
   | { readonly ok: true; readonly cwd: string /** The person was asked. */; readonly prompted: boolean }
   | { readonly ok: false; readonly reason: 'invalid' | 'apply_failed' | 'busy' | 'canceled' }
 
+/** A folder for the chat that was shown when the person last pressed for it. */
+interface Wish {
+  readonly folder: string
+  conversationId: string
+}
+
 interface Hearing {
   readonly folder: string
   readonly conversationId: string
@@ -25,9 +32,12 @@ export class WorkingFolder {
   /** Were open before, so the person knows them. */
   readonly #trusted: Set<string>
   #state: WorkspaceState
-  #isAsking = false
-  /** The dialog is open. */
-  #isPicking = false
+  /** Where the active folder was opened. */
+  #window: ShellWindow | null = null
+  /** Whether the person knows this folder. */
+  #question: { readonly wish: Wish; readonly answer: Promise<number> } | undefined
+  /** The dialog is open, for this chat. */
+  #picking: { conversationId: string; readonly answer: Promise<string[]> } | undefined
   /** Of the folder that was chosen last, until it answers or another one opens. */
   #hearing: Hearing | undefined
   /** The folder that was chosen last, also once it is open. */
@@ -48,6 +58,10 @@ export class WorkingFolder {
 
   get recent(): readonly string[] {
     return this.#state.recentCwds
+  }
+
+  get wasOpenedHere(): boolean {
+    return this.#window !== null && this.#window === this.#getRuntime().windowBus.primaryWindow()
   }
 
   /**
@@ -118,6 +132,7 @@ export class WorkingFolder {
     this.#hearing = undefined
     this.#missing = undefined
     this.#trusted.add(cwd)
+    this.#window = windowBus.primaryWindow()
     const before = store.getPrefs()
     this.#state = { cwd, recentCwds: store.saveWorkspaceState(cwd, this.#state.recentCwds) }
     logger.info('workspace', `Switched cwd to ${cwd}`)
@@ -133,10 +148,14 @@ export class WorkingFolder {
     return true
   }
 
-  /** For a folder that a page names: a person has to know it, or say yes to it. By default the shown chat goes there. */
+  /**
+   * For a folder that a page names: a person has to know it, or say yes to it. By default the shown chat goes there. Who
+   * chooses one while a question is open gets that in front; who opens a `chat` only looks at it.
+   */
   async request(
     path: string,
     conversationId = this.#getRuntime().engine.getActiveConversationId(),
+    from: 'choice' | 'chat' = 'choice',
   ): Promise<FolderSwitch> {
     const { windowBus } = this.#getRuntime()
     const refuse = (reason: 'invalid' | 'busy' | 'canceled'): FolderSwitch => {
@@ -150,9 +169,10 @@ export class WorkingFolder {
     const cwd = resolveDirectory(path)
     if (!cwd) return refuse('invalid')
     const prompted = !this.wasOpened(cwd)
-    const answer = prompted ? await this.#ask(cwd) : 'yes'
+    const wish = { folder: cwd, conversationId }
+    const answer = prompted ? await this.#ask(wish, from) : 'yes'
     if (answer !== 'yes') return refuse(answer)
-    return this.#openFor(conversationId, cwd) ? { ok: true, cwd, prompted } : { ok: false, reason: 'apply_failed' }
+    return this.#openFor(wish.conversationId, cwd) ? { ok: true, cwd, prompted } : { ok: false, reason: 'apply_failed' }
   }
 
   /** The window shows a new chat there, if the person knows the folder or says yes to it. */
@@ -160,23 +180,33 @@ export class WorkingFolder {
     const { engine, prompts, windowBus } = this.#getRuntime()
     await this.#hear(path, '')
     const folder = resolveDirectory(path)
-    if (!folder || (!this.wasOpened(folder) && (await this.#ask(folder)) !== 'yes')) return
+    if (!folder) return
+    const wish = { folder, conversationId: engine.getActiveConversationId() }
+    if (!this.wasOpened(folder) && (await this.#ask(wish)) !== 'yes') return
     engine.setConversation('') // the shown chat stays where it is
     prompts.lookAt('')
     if (this.#choose(folder)) windowBus.sendToFocusedRenderer(DesktopIpcChannels.SHORTCUT, 'new-chat')
   }
 
-  /** Lets the person choose one. */
+  /** Lets the person choose one. While the dialog is open, it comes to the front again, and its first caller has the answer. */
   async pick(): Promise<boolean> {
-    if (this.#isPicking) return false
-    this.#isPicking = true
     const { engine, windowBus } = this.#getRuntime()
+    const { dialogs } = desktopShell
+    const window = windowBus.primaryWindow()
+    const shown = engine.getActiveConversationId()
+    if (this.#picking) {
+      this.#picking.conversationId = shown
+      dialogs.bringForward(window, this.#picking.answer)
+      return false
+    }
     const options = { title: 'Choose Vantrel folder', defaultPath: this.active, folder: true }
-    const conversationId = engine.getActiveConversationId()
-    const [chosen] = await desktopShell.dialogs.open(windowBus.primaryWindow(), options).finally(() => {
-      this.#isPicking = false
+    const picking = { conversationId: shown, answer: dialogs.open(window, options) }
+    this.#picking = picking
+    const [chosen] = await picking.answer.finally(() => {
+      this.#picking = undefined
     })
     if (chosen) {
+      const { conversationId } = picking
       // To a project's path that is typed, some dialogs add the only folder in it.
       const folder = basename(chosen) === '.git' ? dirname(chosen) : chosen
       const heard = this.#hear(folder, conversationId)
@@ -214,33 +244,36 @@ export class WorkingFolder {
   }
 
   /** One question at a time. */
-  async #ask(folder: string): Promise<'yes' | 'busy' | 'canceled'> {
+  async #ask(wish: Wish, from: 'choice' | 'chat' = 'choice'): Promise<'yes' | 'busy' | 'canceled'> {
+    const { folder, conversationId } = wish
     const { logger, windowBus } = this.#getRuntime()
-    if (this.#isAsking) {
+    const { dialogs } = desktopShell
+    const window = windowBus.primaryWindow()
+    if (this.#question) {
       logger.warn('security', `Ignored concurrent workspace re-root request to ${folder}`)
+      if (from === 'chat') return 'busy'
+      if (this.#question.wish.folder === folder) this.#question.wish.conversationId = conversationId
+      dialogs.bringForward(window, this.#question.answer)
       return 'busy'
     }
-    this.#isAsking = true
     windowBus.pushCwdStateToWeb() // nothing has changed yet
-    const confirmed = await this.#confirm(folder).finally(() => {
-      this.#isAsking = false
-    })
-    if (!confirmed) logger.warn('security', `User declined workspace re-root to ${folder}`)
-    return confirmed ? 'yes' : 'canceled'
-  }
-
-  async #confirm(folder: string): Promise<boolean> {
-    const buttons = ['Cancel', 'Switch Folder']
-    const chosen = await desktopShell.dialogs.message(this.#getRuntime().windowBus.primaryWindow(), {
+    const answer = dialogs.message(window, {
       kind: 'warning',
       title: 'Switch Folder',
       message: 'Switch to this folder?',
       detail: `${folder}\n\nAllow only if you recognize it.`,
-      buttons,
+      buttons: ['Cancel', 'Switch Folder'],
       defaultId: 0,
       cancelId: 0,
     })
-    return chosen === 1
+    this.#question = { wish, answer }
+    const isConfirmed = await answer
+      .finally(() => {
+        this.#question = undefined
+      })
+      .then((button) => button === 1)
+    if (!isConfirmed) logger.warn('security', `User declined workspace re-root to ${folder}`)
+    return isConfirmed ? 'yes' : 'canceled'
   }
 }
 

@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { update } from '#platform/page/testing.ts'
 import type { ContextChip } from '#shared/contracts/composer-payload.ts'
-import { nothingWritten } from '../session/drafts.ts'
+import { emptyDraft, nothingWritten } from '../session/drafts.ts'
 import { type ComposerModel, type ComposerMsg, type ComposerProps, initialComposer, Msg } from './model.ts'
 import { openPopover } from './update/popover.ts'
 import { VXComposer } from './view/composer.tsx'
@@ -40,6 +40,8 @@ test('a prompt goes out with all that belongs to it, and comes back when it is r
   })
   const typed = tell(sent.model, [Msg.UpdatedPrompt({ value: 'Next' }), Msg.ReturnedDraft({ draft: null })])
   expect(typed.model.prompt).toBe('Next')
+  const emptied = tell(typed.model, [Msg.ReturnedDraft({ draft: emptyDraft, replace: true })])
+  expect(emptied.model.prompt).toBe('')
   // Nothing covers the reason, until the person types on.
   const refused = tell(written('/rsi'), [submit, Msg.ReturnedDraft({ draft: null })]).model
   const isOpen = (model: ComposerModel) => openPopover(model, {}) !== null

@@ -11,7 +11,7 @@ export const HandedOver = port<ComposerMsg>('vx-composer/HandedOver', (_element,
     onPrefill: (text, append) => emit(Msg.AppliedExternalPrefill({ text, append })),
     onAttachments: (attachments, replace) => emit(Msg.ReceivedExternalAttachments({ attachments, replace })),
     onFiles: (files) => emit(Msg.ChoseFiles({ files })),
-    onReturnedDraft: (draft) => emit(Msg.ReturnedDraft({ draft })),
+    onReturnedDraft: (draft, replace) => emit(Msg.ReturnedDraft({ draft, replace })),
   })
   // After a text that has waited for the composer.
   const early = takeEarlyText()

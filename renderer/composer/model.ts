@@ -218,7 +218,7 @@ export interface FieldMessages
 /** Sending a prompt, and the follow-ups that wait. */
 export interface SubmitMessages extends Pick<EditorMessages, 'RequestedSubmit' | 'StartedEditingLatestQueued'> {
   /** The view around the composer didn't take the last prompt. */
-  ReturnedDraft: { draft: Draft | null }
+  ReturnedDraft: { draft: Draft | null; replace?: boolean }
   StartedEditingQueued: { id: string }
   CancelledEditingQueued: {}
   ClickedSendQueuedNow: { id: string }

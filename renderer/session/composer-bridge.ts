@@ -10,8 +10,8 @@ export interface ComposerListeners {
   onAttachments(attachments: readonly ImageAttachment[], replace: boolean): void
   /** Takes files, to read and attach them. */
   onFiles(files: readonly File[]): void
-  /** A prompt comes back, in front of what was typed since; without one, the last that was sent. */
-  onReturnedDraft(prompt: Draft | null): void
+  /** A prompt comes back, in front of what was typed since or in its place; without one, the last that was sent. */
+  onReturnedDraft(prompt: Draft | null, replace: boolean): void
 }
 
 const composers = new Set<ComposerListeners>()
@@ -43,6 +43,6 @@ export function handFilesToComposer(files: readonly File[]): void {
   for (const composer of composers) composer.onFiles(files)
 }
 
-export function returnSubmittedDraft(prompt: Draft | null = null): void {
-  for (const composer of composers) composer.onReturnedDraft(prompt)
+export function returnSubmittedDraft(prompt: Draft | null = null, { replace = false } = {}): void {
+  for (const composer of composers) composer.onReturnedDraft(prompt, replace)
 }

@@ -110,7 +110,9 @@ export type AgentWorkerEvent =
   | {
       kind: 'auth'
       state: AuthState
+      /** Whose account gets what is said now. */
       accountId: string
+      /** In "Local", who is still logged in on this computer. */
       email: string
       label: string
       /** The cloud has ended the session. Nobody has logged in since, or chosen to do without. */

@@ -26,7 +26,9 @@ const { runPromise } = Effect
 const inOne = { conversationId: 'one' }
 
 test('a fork takes the conversation along and works where the original does', async () => {
-  host = await startTestHost({ answers: [['One.'], ['Two.'], ['Noted.'], ['Three.']] })
+  let accountId = ''
+  const answers = [['One.'], ['Two.'], ['Noted.'], ['Three.']]
+  host = await startTestHost({ answers, host: { getAccountId: () => accountId } })
   expect(await runPromise(forkSession(host.ctx))).toEqual({ ok: false, error: 'No active session to fork.' })
   const cwd = join(host.folder, 'elsewhere')
   await mkdir(cwd)
@@ -38,10 +40,12 @@ test('a fork takes the conversation along and works where the original does', as
   expect(fork).not.toBe(original)
   expect(host.ctx.sessions.get(fork)).toMatchObject({ cwd, conversationId: 'one', model: 'test/small' })
 
-  // One with an id of its own leaves this one where it is, also after a restart.
+  // One with an id of its own leaves this one where it is, also after a restart, and has no account either.
+  accountId = 'ada'
   const own = await runPromise(forkSession(host.ctx, { conversationId: 'two', originalId: 'one' }))
   const sessionsOf = ['one', 'two'].map((id) => host.ctx.conversations.get(id)?.sessionId)
   expect([sessionsOf, own]).toEqual([[fork, expect.any(String)], { ok: true, sessionId: sessionsOf[1] }])
+  expect(host.ctx.conversations.get('two')).toMatchObject({ accountId: '' })
 
   await host.ask('2', { ...inOne, cwd })
   // What the original has left running wakes it up.

@@ -1,13 +1,21 @@
 import { Deferred, Effect } from 'effect'
 import type { EngineSessionMessage, RevertedFiles } from '#platform/engine/index.ts'
 import type { BackgroundJobRecord } from '#shared/contracts/agent-work.ts'
+import { textOf } from '#shared/json/fields.ts'
 import { typedPrompt, withoutRecall } from '#shared/text/prompt-context.ts'
 import { hearFrom, isSilent, silenceOf } from '../../base/files/resolve-directory.ts'
 import { conversationContainer } from '../bindings.ts'
 import type { EngineHostContext } from '../context.ts'
 import { withFastAnswer } from '../events/fast-answers.ts'
 import { readTranscript } from '../events/transcript.ts'
-import { bindConversation, newConversationMetadata, sessionFolder, sessionOf } from '../sessions.ts'
+import {
+  accountMetadataKey,
+  bindConversation,
+  conversationOf,
+  newConversationMetadata,
+  sessionFolder,
+  sessionOf,
+} from '../sessions.ts'
 import { callsIn, changedHost, doneBeyondUndo } from './beyond-undo.ts'
 import { syncConversationMirror } from './conversation-mirror.ts'
 import { outcomeOf, Refusal, shownSession } from './outcome.ts'
@@ -91,6 +99,11 @@ export const forkSession = Effect.fnUntraced(function* (
   const prompts = promptsBelow > 0 ? (yield* engine.sessions.context({ sessionID })).filter(isPrompt) : []
   if (prompts.length < promptsBelow) return yield* new Refusal({ message: 'This reply is no longer there.' })
   const { conversationId: original, cwd, isForeign, model } = sessionOf(ctx, sessionID)
+  if (conversationId) {
+    // What was begun without an account stays so: no cloud knows it, whoever is here now.
+    const { metadata } = yield* engine.sessions.get({ sessionID })
+    conversationOf(ctx, conversationId).accountId = textOf(metadata[accountMetadataKey])
+  }
   const { id } = yield* engine.sessions.fork({
     sessionID,
     before: prompts.at(-promptsBelow)?.id,

@@ -119,12 +119,17 @@ test('pages that were opened in "Local" forget whose chats they show, too', asyn
   }
 })
 
-test('a window that opens in "Local" brings nobody back into their account', async () => {
-  const { change, coordinator, told } = await start(async () => away)
+test('a window that opens in "Local" brings nobody back into their account, and tells who can be logged out', async () => {
+  const { change, coordinator, page, told } = await start(async () => away)
   change(sessionOf('ada'))
   coordinator.enterLocalOnlyMode()
   coordinator.syncWindowAuthState()
   expect(told()).toEqual(['signed_in ada', 'local_only', 'local_only'])
+  expect(page.told.at(-1)).toMatchObject({ accountId: '', email: 'ada' })
+  await coordinator.performLogout()
+  expect(page.told.findLast((event) => 'state' in event)).toMatchObject({ state: 'local_only', email: '' })
+  coordinator.exitLocalOnlyMode()
+  expect(told().at(-1)).toBe('signed_out')
 })
 
 test('nobody is logged out who has no account', async () => {

@@ -56,10 +56,14 @@ export class AuthCoordinator {
     else if (!this.#isChecking) this.pushAuthStateToWeb(null)
   }
 
-  /** With an account, only the network is missing: what is said now belongs into it. */
+  /**
+   * With an account, only the network is missing: what is said now belongs into it. The address tells who could go back into
+   * theirs without a code.
+   */
   pushAuthLocalOnlyToWeb(isByChoice = isLocalByChoice(this.#getRuntime())): void {
-    const accountId = isByChoice ? '' : this.#account.currentSession?.accountId
-    this.#push({ state: 'local_only', accountId: accountId ?? '', email: '', label: 'Local Mode' })
+    const { accountId = '', email = '', label = '' } = this.#account.currentSession ?? {}
+    const address = email || label || accountId
+    this.#push({ state: 'local_only', accountId: isByChoice ? '' : accountId, email: address, label: 'Local Mode' })
   }
 
   /** Null: signed out. */

@@ -43,11 +43,14 @@ export const silentMessages: Readonly<Record<SilentMethod, Handler>> = {
     const { engine, localModels, splitRouting, windowBus } = runtime
     const conversationId = textOf(message.conversationId) ?? ''
     const cwd = trimmedTextOf(message.cwd)
-    const isMoved = !conversationId.trim() && cwd !== undefined && cwd !== runtime.activeCwd
+    // Mostly the person comes back from another program.
+    const isAsBefore = message.isBack === true && conversationId.trim() === engine.getActiveConversationId()
+    // Who comes from the dialog has just chosen a folder, of which the page may not have heard yet.
+    const hasNewerFolder = isAsBefore && runtime.wasOpenedHere
+    const isMoved = !conversationId.trim() && cwd !== undefined && cwd !== runtime.activeCwd && !hasNewerFolder
     runtime.chatStates.lookAt(conversationId.trim())
     runtime.prompts.lookAt(conversationId.trim())
-    // Mostly the person comes back from another program.
-    if (message.isBack === true && !isMoved && conversationId.trim() === engine.getActiveConversationId()) return
+    if (isAsBefore && !isMoved) return
     const knownChildIds = listOf(message.knownChildIds, trimmedTextOf)
     const wasElsewhere = splitRouting.isModelElsewhere()
     engine.setConversation(conversationId)
@@ -57,7 +60,7 @@ export const silentMessages: Readonly<Record<SilentMethod, Handler>> = {
     // Who comes back to a window that still shows an archived one hasn't opened it.
     if (conversationId.trim() && message.isBack !== true) bringBack(conversationId.trim()).catch(report('bring-back'))
     if (conversationId.trim()) openFolderOf(runtime, conversationId.trim()).catch(report('open-folder'))
-    else if (isMoved) openFolder(runtime, cwd).catch(report('set-cwd'))
+    else if (isMoved) openFolder(runtime, cwd, 'chat').catch(report('set-cwd'))
     else windowBus.pushCwdStateToWeb()
     prewarm(runtime, 'prewarm-on-conv-switch')
     if (conversationId.trim() || knownChildIds.length > 0) {
@@ -80,9 +83,9 @@ export const silentMessages: Readonly<Record<SilentMethod, Handler>> = {
 }
 
 /** Of one that is gone the person hears, or what was written for it would be done in the folder that is open still. */
-async function openFolder(runtime: DesktopRuntime, folder: string): Promise<void> {
+async function openFolder(runtime: DesktopRuntime, folder: string, from?: 'chat'): Promise<void> {
   const conversationId = runtime.engine.getActiveConversationId()
-  const opened = await runtime.requestWorkingDirectory(folder)
+  const opened = await runtime.requestWorkingDirectory(folder, undefined, from)
   if (opened.ok || opened.reason !== 'invalid') return
   runtime.windowBus.pushEventToWeb({ kind: 'error', message: isGone(folder), conversationId })
 }
@@ -102,7 +105,7 @@ async function openFolderOf(runtime: DesktopRuntime, conversationId: string): Pr
     // Without its container it goes on in the project that is shown.
     if (!engine.getConversationContainer(conversationId)) engine.setCwd(before)
   } else if (folder && folder !== before && !isSilent(folder)) {
-    if (isForeign) await runtime.requestWorkingDirectory(folder)
+    if (isForeign) await runtime.requestWorkingDirectory(folder, conversationId, 'chat')
     else runtime.applyWorkingDirectory(folder)
     return
   }

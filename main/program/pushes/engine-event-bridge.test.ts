@@ -18,7 +18,10 @@ test('a turn that ends takes its own requests along, but not those of outside ag
 })
 
 test('a click on news of a chat leads there, but not for the next person', async () => {
-  const answers = [['I look first.', { call: 'read', input: { path: 'a.txt' } }], ['Done.']]
+  const answers = [
+    ['I look first.', { call: 'read', input: { path: 'a.txt' } }],
+    ['It is [Zürich (1).zip](Zürich (1).zip).'],
+  ]
   const { page, say } = await startTestRuntime({ answers })
   const news: { body: string; onClick?: () => void }[] = []
   vi.spyOn(desktopShell.notifications, 'isSupported').mockReturnValue(true)
@@ -26,7 +29,7 @@ test('a click on news of a chat leads there, but not for the next person', async
   onTestFinished(() => void vi.restoreAllMocks())
   Object.assign(page.window, { isFocused: () => false, isMinimized: () => false, focus: () => {} })
   say({ method: 'submit', conversationId: 'c1', text: 'What is in it?' })
-  await vi.waitFor(() => expect(news).toMatchObject([{ body: 'I look first. Done.' }]))
+  await vi.waitFor(() => expect(news).toMatchObject([{ body: 'I look first. It is Zürich (1).zip.' }]))
   const led = () => page.told.filter((event) => 'kind' in event && event.kind === 'programmatic_ui_sync')
   news[0]?.onClick?.()
   expect(led()).toEqual([{ kind: 'programmatic_ui_sync', conversationId: 'c1' }])

@@ -3,6 +3,7 @@ import { type DesktopIpcChannel, DesktopIpcChannels } from '#shared/ipc/channels
 import type { AgentAck, AgentRpcReply, AgentWorkerEvent, IdeEvent } from '#shared/ipc/events.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { isSmokeExit } from '../../base/env/smoke-env.ts'
+import { hearFrom, resolveDirectory } from '../../base/files/resolve-directory.ts'
 import type { DesktopRuntime, WindowBus } from '../desktop-runtime.ts'
 import { GitRefresh } from './git-refresh.ts'
 
@@ -33,10 +34,15 @@ export function createWindowBus(getRuntime: () => DesktopRuntime): WindowBus {
   }
 
   /** Also when it isn't on this computer: the page tells the person's other ones where the chat works. */
-  const pushFolderOf = async (conversationId: string) => {
-    const { folder } = await getRuntime().engine.findPlace(conversationId)
+  const pushFolderOf = async (conversationId: string): Promise<void> => {
+    const { engine } = getRuntime()
+    const { folder } = await engine.findPlace(conversationId)
+    await hearFrom(folder)
+    if ((await engine.findPlace(conversationId)).folder !== folder) return pushFolderOf(conversationId)
     const { activeCwd, practice, recentCwds } = getRuntime()
-    const cwd = folder && !practice.hasPractised(conversationId, folder) ? folder : activeCwd
+    const isPractised = practice.hasPractised(conversationId, folder)
+    // The real path, by which pages know whose files and branch they are told.
+    const cwd = folder && !isPractised ? (resolveDirectory(folder) ?? folder) : activeCwd
     pushEventToWeb({ kind: 'cwd', cwd, recentCwds, conversationId })
   }
 

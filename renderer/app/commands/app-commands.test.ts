@@ -103,6 +103,38 @@ test('without an account a conversation of this machine is loaded: that of befor
   expect(failed.result).toMatchObject({ accountId: '', conversationId: '', messages: [] })
 })
 
+test('what the cloud doesn’t know of is read on this machine, also for an account', async () => {
+  const said = { id: 'm', role: 'user', text: 'Hi', turn: 1, thinking: '', tools: [], ending: null, streaming: false }
+  answers = {
+    ideListLocalConversations: { ok: true, conversations: [{ id: 'here' }, { id: 'archived', accountId: 'a' }] },
+    ideLoadLocalConversation: { ok: true, messages: [said], canPutBack: true },
+  }
+  const nothing = { lastEventSeq: 0, messages: [] }
+  const told = [{ id: 't', role: 'user' as const, text: 'Told', activity: [], errorText: '', createdMs: 1 }]
+  const loads = CloudSync.use((none) =>
+    Effect.succeed({
+      ...none,
+      loadConversationSnapshot: async (_: string, conversationId: string) => ({
+        lastEventSeq: 0,
+        messages: conversationId === 'told' ? told : [],
+        conversationId,
+      }),
+      loadLatestConversation: async () => ({ ...nothing, conversationId: 'newest', conversations: [], since: 0 }),
+    }),
+  )
+  const cloud = Layer.provide(Layer.effect(CloudSync, loads), withoutCloudSync)
+  const opened = await run(LoadAppConversation({ accountId: 'a', conversationId: 'here', gen: 1 }), cloud)
+  expect(opened.result).toMatchObject({ ok: true, canPutBack: true, messages: [{ text: 'Hi' }] })
+  // Of what the cloud has, it doesn't know what was taken back on this machine.
+  const ofCloud = await run(LoadAppConversation({ accountId: 'a', conversationId: 'told', gen: 1 }), cloud)
+  expect(ofCloud.result).toMatchObject({ canPutBack: true, messages: [{ text: 'Told' }] })
+  const reloaded = async (conversationId: string) =>
+    (await run(HydrateAppConvex({ accountId: 'a', before: { conversationId, turnId: 't' } }), cloud)).result
+  expect(await reloaded('here')).toMatchObject({ conversationId: 'here', messages: [{ text: 'Hi' }] })
+  expect(await reloaded('here')).not.toHaveProperty('resumedTurnId')
+  expect(await reloaded('archived')).toMatchObject({ conversationId: 'newest' })
+})
+
 test('a turn goes on after a reload, unless another window has said something since', async () => {
   const reply = { id: 'm', role: 'assistant', text: 'Half', turn: 1, thinking: '', tools: [], streaming: true }
   answers = { ideLoadLocalConversation: { ok: true, messages: [{ ...reply, ending: null }] } }

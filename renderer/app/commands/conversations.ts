@@ -22,7 +22,7 @@ import {
   SetAppConversation,
   UpdateAppConversationMeta,
 } from '../model/commands/conversations.ts'
-import { type FoundConversation, mergeConversationSummaries } from '../model/conversations.ts'
+import { type FoundConversation, isOnlyHere, mergeConversationSummaries } from '../model/conversations.ts'
 import { joinTranscripts, withoutRetried } from '../model/join-transcripts.ts'
 import { AppMsg } from '../model/messages.ts'
 import type { Place } from '../model/place.ts'
@@ -68,17 +68,25 @@ export const conversationCommands = Layer.mergeAll(
       const withCloud = accountId !== ''
       const inCloud = withCloud ? yield* Effect.promise(whenAllTold) : null
       const page = yield* listHere({ after, withCloud })
+      const known = (chat: ConversationSummary) => {
+        const told = inCloud?.get(chat.id)
+        return told ? { ...chat, accountId, projectId: told.projectId } : chat
+      }
       return AppMsg.MoreConversationsListed({
         accountId,
-        conversations:
-          page?.conversations.map((chat) => ({ ...chat, projectId: inCloud?.get(chat.id)?.projectId })) ?? [],
+        conversations: page?.conversations.map(known) ?? [],
         listedUntil: page ? (page.listedUntil ?? null) : after,
       })
     }),
   ),
   ListNewestConversations.layer(({ accountId }) =>
     Effect.map(listHere(), (page) =>
-      AppMsg.MoreConversationsListed({ accountId, conversations: page?.conversations ?? [] }),
+      AppMsg.MoreConversationsListed({
+        accountId,
+        conversations: page?.conversations ?? [],
+        isBeginning: true,
+        ...(accountId && { listedUntil: page?.listedUntil }),
+      }),
     ),
   ),
   SearchConversations.layer(
@@ -86,7 +94,7 @@ export const conversationCommands = Layer.mergeAll(
       if (!query) return AppMsg.ConversationsFound({ query, found: [] })
       yield* Effect.sleep(TYPING_PAUSE_MS)
       const { conversations } = yield* askHost('ideSearchLocalConversations', { query })
-      return AppMsg.ConversationsFound({ query, found: listOf(conversations, readFound) })
+      return AppMsg.ConversationsFound({ query, found: withAccounts(listOf(conversations, readFound)) })
     }),
   ),
   SetAppConversation.layer((conversation) =>
@@ -161,7 +169,11 @@ const resumeInCloud = Effect.fnUntraced(function* (
 ): Effect.fn.Return<Latest, never, CloudSync> {
   const [places, left] = yield* Effect.all([asked, takeUpWrites(accountId)], { concurrency: 'unbounded' })
   const told = yield* latestInCloud(accountId, places)
-  const latest = told.conversations ? olderHere(told) : yield* latestHere(asked)
+  const onlyHere = yield* lastOnlyHere(told, places)
+  if (onlyHere) return { ...olderHere(told), ...onlyHere }
+  const latest = told.conversations
+    ? { ...olderHere(told), ...(yield* undoneHere(told.conversationId)) }
+    : yield* latestHere(asked)
   const before = [own, ...left].find((turn) => turn?.turnId && turn.conversationId === latest.conversationId)
   if (!before) return latest
   const known = latest.messages.find(({ id }) => id === replyIdOf(before.turnId))
@@ -176,6 +188,15 @@ const resumeInCloud = Effect.fnUntraced(function* (
   return { ...latest, messages, resumedTurnId: before.turnId }
 })
 
+/** The person was last in a conversation that no cloud lists, as it was begun without an account. */
+const lastOnlyHere = Effect.fnUntraced(function* ({ conversations }: Latest, [place]: readonly string[]) {
+  if (!place || !conversations || conversations.some(({ id }) => id === place)) return null
+  const page = yield* listHere()
+  const isThere = page?.conversations.some((summary) => summary.id === place && isOnlyHere(summary))
+  const loaded = isThere ? yield* loadHere(place, 0) : null
+  return loaded && { ...loaded, conversationId: place, lastEventSeq: 0 }
+})
+
 export const loadFromCloud = Effect.fnUntraced(function* (
   conversationId: string,
   accountId = '',
@@ -187,8 +208,17 @@ export const loadFromCloud = Effect.fnUntraced(function* (
   const here = isSlow ? yield* loadHere(conversationId) : null
   if (here?.messages.length) return here
   const snapshot = yield* told
-  if (!snapshot) return accountId ? yield* loadHere(conversationId) : null
-  return { lastEventSeq: snapshot.lastEventSeq, messages: yield* completeTranscript(snapshot) }
+  // For what it doesn't know, the cloud has an empty transcript.
+  const onlyHere = accountId && !snapshot?.messages.length ? yield* loadHere(conversationId) : null
+  if (onlyHere || !snapshot) return onlyHere
+  const messages = yield* completeTranscript(snapshot)
+  return { lastEventSeq: snapshot.lastEventSeq, messages, ...(yield* undoneHere(conversationId)) }
+})
+
+/** The cloud has the words of a turn that was taken back, and only the host knows that its files can be put back. */
+const undoneHere = Effect.fnUntraced(function* (conversationId: string) {
+  const here = yield* loadHere(conversationId, 0)
+  return here?.canPutBack ? { canPutBack: true, unclearFiles: here.unclearFiles } : {}
 })
 
 /** With what only the host has: it knows every turn that ran here, also those that were said without the account. */
@@ -226,12 +256,17 @@ const newestIn = (folder: string) =>
 const listHere = Effect.fnUntraced(function* (wanted: { after?: LocalConversationPlace; withCloud?: boolean } = {}) {
   const reply = yield* askHost('ideListLocalConversations', wanted)
   if (!reply.ok) return null
-  const accounts = readPartlyHere()
-  const conversations = listOf(reply.conversations, readSummary)
-    .map((summary) => ({ ...summary, accountId: summary.accountId ?? accounts.get(summary.id) }))
-    .toSorted((a, b) => b.updatedMs - a.updatedMs)
+  const conversations = withAccounts(listOf(reply.conversations, readSummary)).toSorted(
+    (a, b) => b.updatedMs - a.updatedMs,
+  )
   return { conversations, ...(reply.hasMore && placeAtEnd(conversations)) }
 })
+
+/** The host knows in which account a conversation has begun, and not who has gone on with it. */
+function withAccounts<Summary extends ConversationSummary>(conversations: readonly Summary[]): readonly Summary[] {
+  const accounts = readPartlyHere()
+  return conversations.map((summary) => ({ ...summary, accountId: summary.accountId ?? accounts.get(summary.id) }))
+}
 
 /** Pinned ones stand on the first page, however old. */
 function placeAtEnd(conversations: readonly ConversationSummary[]): { listedUntil?: LocalConversationPlace } {

@@ -38,7 +38,9 @@ export const pageCommands = Layer.mergeAll(
   page.ReplaceAttachments.layer(({ attachments }) =>
     Effect.sync(() => void pushComposerAttachments(attachments, { replace: true })),
   ),
-  page.ReturnSubmittedDraft.layer(({ prompt } = {}) => Effect.sync(() => returnSubmittedDraft(prompt))),
+  page.ReturnSubmittedDraft.layer(({ prompt, replace } = {}) =>
+    Effect.sync(() => returnSubmittedDraft(prompt, { replace })),
+  ),
 
   page.StreamDelta.layer((delta) =>
     CloudSync.use((cloud) =>

@@ -15,6 +15,8 @@ export interface AccountFields {
   awaitedAccountId: string
   authEmail: string
   authLabel: string
+  /** In "Local", who could go back into their account without a code. What is said there isn't theirs. */
+  loggedInEmail: string
   loginScreen: 'email' | 'code'
   loginEmail: string
   /** Where the code was sent to. */
@@ -43,6 +45,7 @@ export const initialAccount: Readonly<AccountFields> = {
   awaitedAccountId: '',
   authEmail: '',
   authLabel: '',
+  loggedInEmail: '',
   loginScreen: 'email',
   loginEmail: '',
   loginSentEmail: '',
@@ -66,6 +69,8 @@ export const isSignedInOrLocal = (state: AuthState): boolean => state === 'signe
 /** Whether what is said belongs into the cloud, now or later. */
 export const isKeptInCloud = ({ authState, awaitedAccountId }: AccountFields): boolean =>
   authState === 'signed_in' || awaitedAccountId !== ''
+
+export const canLogOut = (account: AccountFields): boolean => isKeptInCloud(account) || account.loggedInEmail !== ''
 
 /** Whether news that the cloud tells of an account concern the person who is signed in. */
 export const isOfAccount = ({ authState, authAccountId }: AccountFields, accountId: string): boolean =>

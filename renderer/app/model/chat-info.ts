@@ -47,7 +47,8 @@ export const initialChatInfo: Readonly<ChatInfoFields> = {
 }
 
 /** What is shown of the working folder, as long as nothing is known of it. */
-export const noFilesShown: Pick<ChatInfoFields, 'chatInfoDiffFiles' | 'chatInfoPreview'> = {
+export const noFilesShown: Pick<ChatInfoFields, 'chatInfoGitBranch' | 'chatInfoDiffFiles' | 'chatInfoPreview'> = {
+  chatInfoGitBranch: null,
   chatInfoDiffFiles: [],
   chatInfoPreview: null,
 }

@@ -35,9 +35,10 @@ export interface ComposerFields extends Omit<OpenDraft, 'prompt'> {
   draft: string
   /**
    * Under which the draft is kept. Null until something is written. One that was found for a new chat belongs to `cwd`, also
-   * while that folder is away.
+   * while that folder is away. `undone` tells what "Undo" has put there: unless somebody has changed it, the next one takes its
+   * place.
    */
-  draftRecord: { id: string; createdAtMs: number; cwd?: string } | null
+  draftRecord: { id: string; createdAtMs: number; cwd?: string; undone?: string } | null
   /** What was written here before. The composer doesn't have it yet. */
   found: OpenDraft | null
   /**

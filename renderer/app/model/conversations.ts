@@ -59,9 +59,19 @@ export const initialSidebar: Readonly<SidebarFields> = {
 export const isOpeningFirst = ({ conversationId, conversationsLoading, draft, messages }: AppModel): boolean =>
   conversationsLoading && conversationId === '' && messages.length === 0 && draft.trim() === ''
 
-/** Whether a cloud has turns of the shown conversation, which it can't forget. */
-export const isShownInCloud = (model: AppModel): boolean =>
-  isKeptInCloud(model) || model.conversations.some(({ id, accountId }) => id === model.conversationId && accountId)
+/** Begun without an account, and no cloud knows it. Whoever logs in still has it, on this computer. */
+export const isOnlyHere = ({ accountId, sourceDevice }: Partial<ConversationSummary>): boolean =>
+  !accountId && sourceDevice === ''
+
+/** Whether a cloud has turns of a conversation, which it can't forget. */
+export function isInCloud(model: AppModel, conversationId: string): boolean {
+  const summary = model.conversations.find(({ id }) => id === conversationId)
+  return Boolean(summary?.accountId) || (isKeptInCloud(model) && !(summary && isOnlyHere(summary)))
+}
+export const isShownInCloud = (model: AppModel): boolean => isInCloud(model, model.conversationId)
+
+/** Whether the host alone tells what was said in the shown conversation. */
+export const isReadHere = (model: AppModel): boolean => model.authState === 'local_only' || !isShownInCloud(model)
 
 export const conversationDisplayTitle = ({ title, undoneTitle }: ConversationSummary): string =>
   title.trim() || undoneTitle || 'New chat'

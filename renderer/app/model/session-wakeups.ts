@@ -3,7 +3,7 @@ import type { SessionWakeup } from '#shared/contracts/agent-work.ts'
 import type { AppModel } from './app-model.ts'
 import type { AppStep } from './app-shape.ts'
 import { SaveAppAssistantTurn } from './commands/turns.ts'
-import { upsertConversationSummary } from './conversations.ts'
+import { isInCloud, upsertConversationSummary } from './conversations.ts'
 import { applySubagentStatusToActivity } from './subagents.ts'
 import type { AppMessage } from './transcript.ts'
 
@@ -44,12 +44,13 @@ export function applySessionWakeups(
   return [next, ...added.map((wakeup) => saveWakeup(model, conversationId, wakeup))]
 }
 
-/** Stores a turn in the cloud, where there is an account. */
+/** Stores a turn in the cloud, if that has its conversation. */
 export function saveWakeup(model: AppModel, conversationId: string, wakeup: SessionWakeup) {
   const { text, activity, errorText } = wakeup
   return (
     model.authState === 'signed_in' &&
     conversationId !== '' &&
+    isInCloud(model, conversationId) &&
     SaveAppAssistantTurn({
       conversationId,
       turnId: turnIdOf(wakeup),

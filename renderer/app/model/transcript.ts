@@ -49,6 +49,8 @@ export interface AppMessage {
   streaming: boolean
   /** Its prompt may be missing here, or what came while the page was loaded again. The host has all of it. */
   isPartial?: boolean
+  /** It was asked for without an account: no cloud gets it, whoever logs in before it is complete. */
+  staysHere?: true
   /** New text fades in. */
   fadeActive: boolean
 }
@@ -191,7 +193,10 @@ export function goOnWith(
 export function addPrompt(
   { messages, nextSeq }: Pick<AppModel, 'messages' | 'nextSeq'>,
   { text, attachments, fileAttachments }: Pick<AppMessage, 'text' | 'attachments' | 'fileAttachments'>,
-  reply: Pick<AppMessage, 'startedAtMs' | 'model' | 'usualModel' | 'statusPhase' | 'statusDetail' | 'awaitedTurnId'>,
+  reply: Pick<
+    AppMessage,
+    'startedAtMs' | 'model' | 'usualModel' | 'statusPhase' | 'statusDetail' | 'awaitedTurnId' | 'staysHere'
+  >,
 ): Pick<AppModel, 'messages' | 'nextSeq'> {
   const empty = { activity: [], errorText: '', durationMs: null }
   const prompt: AppMessage = {

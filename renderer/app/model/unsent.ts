@@ -36,6 +36,8 @@ const Unsent = Schema.Struct({
   model: Schema.optional(Schema.String),
   /** For the draft of a new chat: where that is to work. */
   cwd: Schema.optional(Schema.String),
+  /** For a draft: what it was when "Undo" put it there. */
+  undone: Schema.optional(Schema.String),
   /** The chat that a first prompt begins. */
   begins: Schema.optional(Schema.String),
   createdAtMs: Schema.Number,

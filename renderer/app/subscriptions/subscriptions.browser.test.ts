@@ -115,6 +115,32 @@ test('git is asked twice for the same only while an agent changes files', async 
   await vi.waitFor(() => expect(asked).toEqual([{ fresh: false }, { fresh: true }]))
 })
 
+test('a window shows only the changes of its own folder, whichever the host has open', async () => {
+  const branches: Readonly<Record<string, string>> = { '/blog': 'draft', '/shop': 'main' }
+  let [open, asked] = ['/blog', 0]
+  let tell = (_: unknown) => {}
+  hostGlobals.__vxIdeBridge = {
+    platform: 'linux',
+    async invokeIde() {
+      asked++
+      return { ok: true, git: { cwd: open, isGitRepo: true, branch: branches[open] } }
+    },
+    onIdeEvent(listener) {
+      tell = listener
+      return () => {}
+    },
+  }
+  const heard: unknown[] = []
+  const reads = changedFiles({ ...local, cwd: '/shop', chatInfoOpen: true })
+  if (reads) stops.push(Effect.runCallback(reads.start((message) => heard.push(message)) as Effect.Effect<unknown>))
+  await vi.waitFor(() => expect(asked).toBe(1))
+  await vi.waitFor(() => {
+    open = '/shop'
+    tell({ kind: 'cwd', cwd: open })
+    expect(heard[0]).toMatchObject({ branch: 'main' })
+  })
+})
+
 test('an open search is sent again when the host has learnt what was said in further chats', () => {
   const subscribed = appSubscriptions({ ...signedIn, sidebarSearchQuery: 'roof' }, { page: desktop })
   const told = subscribed.flatMap((heard) => (heard && heard.name === textsTold().name ? heard.read(undefined) : []))

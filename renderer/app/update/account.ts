@@ -46,6 +46,7 @@ export function enterAccount(model: AppModel, account: { accountId: string; emai
     awaitedAccountId: '',
     authEmail: account.email,
     authLabel: account.label,
+    loggedInEmail: '',
     ...idleLogin,
     ...(isNew && { hydratedAccountId: accountId, conversationsLoading: loadsConversations }),
   })
@@ -68,7 +69,10 @@ export function enterAccount(model: AppModel, account: { accountId: string; emai
 }
 
 /** From now on the page does without the cloud. The conversations that this machine keeps are listed. */
-export function enterLocalOnly(model: AppModel, label = 'Local Mode', awaitedAccountId = ''): AppStep {
+export function enterLocalOnly(
+  model: AppModel,
+  { accountId: awaitedAccountId = '', email: loggedInEmail = '', label = 'Local Mode' } = {},
+): AppStep {
   const { conversations, selectedModel } = model
   const isNew = model.authState !== 'local_only'
   const next = set(model, {
@@ -77,6 +81,7 @@ export function enterLocalOnly(model: AppModel, label = 'Local Mode', awaitedAcc
     awaitedAccountId,
     authEmail: '',
     authLabel: label,
+    loggedInEmail,
     ...idleLogin,
     credits: unknownCredits,
     conversationsLoading: isNew && conversations.length === 0,
@@ -127,6 +132,7 @@ export function resetAccount(model: AppModel): AppStep {
     awaitedAccountId: '',
     authEmail: '',
     authLabel: '',
+    loggedInEmail: '',
     hydratedAccountId: '',
     accountGen: model.accountGen + 1,
     credits: unknownCredits,
@@ -134,6 +140,7 @@ export function resetAccount(model: AppModel): AppStep {
     creditsError: null,
     creditsInfo: null,
     conversations: [],
+    listedUntil: null,
     conversationsLoading: false,
     sidebarSearchOpen: false,
     sidebarSearchQuery: '',

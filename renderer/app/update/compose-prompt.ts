@@ -1,4 +1,4 @@
-import type { ContextChip, FileAttachment } from '#shared/contracts/composer-payload.ts'
+import type { ContextChip, FileAttachment, ImageAttachment } from '#shared/contracts/composer-payload.ts'
 import {
   attachedFileBlock,
   chatReference,
@@ -63,7 +63,7 @@ function chipBlock(prompt: string, chip: ContextChip): string {
 
 /** A prompt of the transcript as it was written, to change it and send it once more. */
 export function readSentPrompt({ id, text, attachments = [], fileAttachments = [] }: AppMessage): Draft {
-  const { typed, attached } = readPrompt(text)
+  const { typed, attached } = readPrompt(text, attachments.length)
   const known = new Set(fileAttachments.map(({ name }) => name))
   const texts = attached.map((entry, index) => ({ ...entry, id: `${id}-${index}` }))
   return {
@@ -76,6 +76,24 @@ export function readSentPrompt({ id, text, attachments = [], fileAttachments = [
       ...texts.filter(({ kind, name }) => kind === 'file' && !known.has(name)).map(documentOf),
     ],
   }
+}
+
+/**
+ * Tells whether a draft is still the prompt that it came from: once they were sent, files and mentions have other ids, and the
+ * host has added pictures.
+ */
+export function wordsAndNames({ prompt, chips, attachments, fileAttachments }: Draft): string {
+  const names = [...withoutPages(attachments, fileAttachments), ...fileAttachments].map(({ name }) => name)
+  return JSON.stringify([prompt.trim(), ...[...chips.map(({ label }) => label), ...names].sort()])
+}
+
+/** Pictures of the pages of a scan were made by the host, which still has them. */
+export function withoutPages(
+  pictures: readonly ImageAttachment[] = [],
+  documents: readonly { readonly name: string }[],
+): readonly ImageAttachment[] {
+  const pages = documents.map(({ name }) => `${name.replace(/\.pdf$/i, '')}-page-`)
+  return pictures.filter(({ name }) => !pages.some((page) => name.startsWith(page)))
 }
 
 type IdentifiedText = AttachedText & { readonly id: string }

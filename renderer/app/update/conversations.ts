@@ -1,12 +1,12 @@
 import { set } from '#platform/page/index.ts'
 import { storedPrompt } from '../../cloud/sync/turn-events.ts'
-import { isEmptyDraft } from '../../session/drafts.ts'
+import { emptyDraft, isEmptyDraft } from '../../session/drafts.ts'
 import { isAskedFor, isOfAccount, isSignedInOrLocal } from '../model/account.ts'
 import type { AppModel } from '../model/app-model.ts'
 import type { AppHandlers, AppStep } from '../model/app-shape.ts'
 import { collectChildSessionIds } from '../model/child-sessions.ts'
 import { LoadAppConversation, LoadEarlierMessages, SetAppConversation } from '../model/commands/conversations.ts'
-import { FollowThread, PrefillComposer, RefreshCloud } from '../model/commands/page.ts'
+import { FollowThread, RefreshCloud, ReturnSubmittedDraft } from '../model/commands/page.ts'
 import { SaveAppAssistantTurn } from '../model/commands/turns.ts'
 import { draftIn } from '../model/composer-fields.ts'
 import { mergeConversationSummaries, upsertConversationSummary } from '../model/conversations.ts'
@@ -17,7 +17,7 @@ import { applySessionWakeups } from '../model/session-wakeups.ts'
 import { showConversation } from '../model/show-conversation.ts'
 import { applySubagentStatusToActivity } from '../model/subagents.ts'
 import { type AppMessage, canPutBack, goOnWith, isOfThisPage, undoneBehind } from '../model/transcript.ts'
-import { readSentPrompt } from './compose-prompt.ts'
+import { readSentPrompt, wordsAndNames } from './compose-prompt.ts'
 import { nameByFirstPrompt } from './events/follow-revert.ts'
 import { openProject } from './projects.ts'
 import { returnUntaken } from './return-prompts.ts'
@@ -35,7 +35,8 @@ export const conversationHandlers: AppHandlers<ConversationMessages> = {
     const listed = set(model, {
       conversations: mergeConversationSummaries(model.conversations, result.conversations ?? []),
       conversationsLoading: false,
-      listedUntil: result.listedUntil ?? null,
+      // A cloud that tells all it has knows nothing of what was begun without the account.
+      listedUntil: result.listedUntil ?? (accountId ? model.listedUntil : null),
       placeBefore: null,
       ...(model.unsent === 'unasked' && { unsent: 'wanted' }),
     })
@@ -59,7 +60,8 @@ export const conversationHandlers: AppHandlers<ConversationMessages> = {
     if (!isOfAccount(model, accountId) || !isShown || isBusy(model)) return model
     if (lastEventSeq > 0 && lastEventSeq < model.lastSyncedSeq) return model
     const { messages } = snapshot
-    if (isBehind(messages, model.messages)) return model
+    // For what it doesn't know, the cloud has an empty transcript.
+    if (messages.length === 0 || isBehind(messages, model.messages)) return model
 
     const summary = model.conversations.find(({ id }) => id === conversationId)
     const isNewer = summary !== undefined && updatedMs > summary.updatedMs
@@ -104,13 +106,14 @@ export const conversationHandlers: AppHandlers<ConversationMessages> = {
     const undone = result.canPutBack ? undoneBehind(messages, result.unclearFiles) : null
     const begun = set(settled, { earlier, undone, messagesInFront: 0 })
     const [shown, ...requests] = showLoaded(begun, messages, now)
-    // Taking the turn back had put its prompt into the message field.
-    const putBack = canPutBack(model) && !result.canPutBack && messages.findLast(({ role }) => role === 'user')
-    const isSaidAgain = putBack && readSentPrompt(putBack).prompt.trim() === model.draft.trim()
+    // Taking a turn back has put its prompt into the message field. It is said once more now.
+    const last = canPutBack(model) && !model.editing && messages.findLast(({ role }) => role === 'user')
+    const isBack = last && !model.messages.some(({ id }) => id === last.id)
+    const isSaidAgain = isBack && wordsAndNames(readSentPrompt(last)) === wordsAndNames(draftIn(model))
     return [
       returnUntaken(nameByFirstPrompt(shown, model.messages)),
       ...requests,
-      isSaidAgain && PrefillComposer({ text: '' }),
+      isSaidAgain && ReturnSubmittedDraft({ prompt: emptyDraft, replace: true }),
       childIds.length > 0 && tellHost(conversationId, childIds),
     ]
   },

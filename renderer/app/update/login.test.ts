@@ -59,6 +59,16 @@ test('the next account finds nothing of the last one', () => {
   expect(enterLocalOnly(used)[0].messages).toBe(used.messages)
 })
 
+test('who chooses "Local" can log out there, and nothing that is said is theirs', () => {
+  const event = { kind: 'auth', state: 'local_only', accountId: '', email: 'ada@example.org', label: '' } as const
+  const chosen = tell(tell(signedIn, AppMsg.LoginClickedUseLocally()).model, AppMsg.WorkerEvent({ event, at: 1 })).model
+  expect(chosen).toMatchObject({ loggedInEmail: 'ada@example.org', authEmail: '', authAccountId: '' })
+  expect(namesOf(tell({ ...chosen, draft: 'Hi' }, AppMsg.Submit()))).not.toContain('SaveAppUserMessage')
+  expect(tell(chosen, AppMsg.RequestedLogout()).asked.at(-1)).toEqual(['SignOut', { turns: [] }])
+  const left = tell(chosen, AppMsg.WorkerEvent({ event: { ...event, email: '' }, at: 2 })).model
+  expect(tell(left, AppMsg.RequestedLogout()).asked).toEqual([])
+})
+
 test('working without an account is for the desktop', () => {
   expect(tell(atStart, AppMsg.LoginClickedUseLocally(), web).model).toBe(atStart)
   const here = tell(atStart, AppMsg.LoginClickedUseLocally())

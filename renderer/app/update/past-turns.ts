@@ -1,30 +1,37 @@
-import { set } from '#platform/page/index.ts'
+import { type Fresh, set } from '#platform/page/index.ts'
+import { isEmptyDraft } from '../../session/drafts.ts'
 import type { AppModel } from '../model/app-model.ts'
 import type { AppHandlers, AppStep } from '../model/app-shape.ts'
 import { FocusComposer, ReturnSubmittedDraft } from '../model/commands/page.ts'
 import { ForkHere, ForkSessionFromTurn, PutBackTurn, UndoTurn, UndoUnclear } from '../model/commands/past-turns.ts'
-import { conversationDisplayTitle, isShownInCloud, upsertConversationSummary } from '../model/conversations.ts'
+import { draftIn } from '../model/composer-fields.ts'
+import {
+  conversationDisplayTitle,
+  isReadHere,
+  isShownInCloud,
+  upsertConversationSummary,
+} from '../model/conversations.ts'
 import type { PastTurnMessages } from '../model/messages/past-turns.ts'
 import { showConversation } from '../model/show-conversation.ts'
 import { type AppMessage, canPutBack } from '../model/transcript.ts'
-import { readSentPrompt } from './compose-prompt.ts'
+import { readSentPrompt, wordsAndNames } from './compose-prompt.ts'
 import { followFiles, nameByFirstPrompt, notUndone } from './events/follow-revert.ts'
 import { showToast } from './show-toast.ts'
 
 /** Going back: the last turn taken back and put back, and forks of a conversation. */
 export const pastTurnHandlers: AppHandlers<PastTurnMessages> = {
-  RequestedUndoTurn: (model) => {
+  RequestedUndoTurn: (model, _, __, fresh) => {
     const { conversationId, loadingConversationId, messages, streaming, submitting } = model
     const prompt = messages.findLast(({ role }) => role === 'user')
     if (!prompt || streaming || submitting || loadingConversationId) return model
     const keepsWords = isShownInCloud(model)
-    if (messages.at(-1)?.isByProgram) return takeBackCommand(model, prompt)
+    if (messages.at(-1)?.isByProgram) return takeBackCommand(model, prompt, fresh)
     // What was undone before could no longer be put back.
     if (keepsWords && canPutBack(model)) return model
     // Until the conversation is loaded again. A second click would take back another turn.
     return [set(model, { loadingConversationId: conversationId }), UndoTurn({ conversationId, prompt, keepsWords })]
   },
-  SettledUndoTurn: (model, settled) => {
+  SettledUndoTurn: (model, settled, _, fresh) => {
     const { conversationId, prompt, keepsWords, error, skippedFiles = [], commands = [], unclearFiles } = settled
     if (conversationId !== model.conversationId) return error ? showToast(model, error) : model
     if (error) return showToast(set(model, { loadingConversationId: '' }), error)
@@ -34,7 +41,8 @@ export const pastTurnHandlers: AppHandlers<PastTurnMessages> = {
       const idle = set(told, { loadingConversationId: '' })
       return [followFiles(idle, { unclearFiles }), ...requests, FocusComposer({})]
     }
-    return [told, ...requests, ...sayAgain(model, prompt)]
+    const [next, ...further] = sayAgain(told, prompt, fresh)
+    return [next, ...requests, ...further]
   },
 
   KeptUnclearFile: (model, { path }) =>
@@ -59,7 +67,7 @@ export const pastTurnHandlers: AppHandlers<PastTurnMessages> = {
   SettledPutBack: (model, settled) => settleFiles(model, settled, { putBack: true }),
 
   RequestedForkFromTurn: (model, { sessionId: given, replySeq, turnId }, _, fresh) => {
-    if (model.authState === 'local_only') return forkHere(model, replySeq, fresh.uuid())
+    if (isReadHere(model)) return forkHere(model, replySeq, fresh.uuid())
     const sessionId = given.trim()
     const projectId = model.tp.activeProjectId?.trim()
     if (!sessionId || !model.authAccountId) return model
@@ -76,7 +84,7 @@ export const pastTurnHandlers: AppHandlers<PastTurnMessages> = {
     if (model.conversationId !== sessionId || model.loadingConversationId !== sessionId) return model
     const settled = set(model, { loadingConversationId: '' })
     if (!ok || !id) return showToast(settled, error ?? 'The conversation could not be forked.')
-    const sourceDevice = model.authState === 'signed_in' ? 'cloud' : ''
+    const sourceDevice = isReadHere(model) ? '' : 'cloud'
     const summary = { id, title: forkedTitle || 'Forked session', workspace: model.cwd, sourceDevice }
     const conversations = upsertConversationSummary(model.conversations, { ...summary, updatedMs: now })
     return showConversation(set(settled, { conversations }), { id }, page)
@@ -90,15 +98,22 @@ function noteCommands(model: AppModel, commands: readonly string[]): AppModel {
   return set(model, { leftByUndo: { conversationId, files, commands: [...new Set([...before, ...commands])] } })
 }
 
-/** Mostly somebody wants to say it better. */
-const sayAgain = ({ draft }: AppModel, prompt: AppMessage) =>
-  draft.trim() ? [] : [ReturnSubmittedDraft({ prompt: readSentPrompt(prompt) }), FocusComposer({})]
+/** Mostly somebody wants to say it better. What they are writing stays, unless it is a prompt that was taken back before. */
+function sayAgain(model: AppModel, message: AppMessage, { now: createdAtMs, uuid }: Fresh): AppStep {
+  const { draftRecord, editing, found } = model
+  const draft = draftIn(model)
+  const isFree = isEmptyDraft(draft) || wordsAndNames(draft) === draftRecord?.undone
+  if (!isFree || editing || found) return [model]
+  const prompt = readSentPrompt(message)
+  const record = { ...(draftRecord ?? { id: uuid(), createdAtMs }), undone: wordsAndNames(prompt) }
+  return [set(model, { draftRecord: record }), ReturnSubmittedDraft({ prompt, replace: true }), FocusComposer({})]
+}
 
 /** What the agent has done before stays. A cloud that has the words would bring them again. */
-function takeBackCommand(model: AppModel, prompt: AppMessage): AppStep {
+function takeBackCommand(model: AppModel, prompt: AppMessage, fresh: Fresh): AppStep {
   const messages = model.messages.slice(0, model.messages.indexOf(prompt))
   const next = isShownInCloud(model) ? model : nameByFirstPrompt(set(model, { messages }), model.messages)
-  return [next, ...sayAgain(model, prompt)]
+  return sayAgain(next, prompt, fresh)
 }
 
 /** Where words don't stay, the conversation is loaded again. */

@@ -5,9 +5,8 @@ import { ERGO_MODEL_OPTION_ID } from '#shared/models/model-ids.ts'
 import { type Draft, nothingWritten } from '../../session/drafts.ts'
 import type { AppModel } from '../model/app-model.ts'
 import { AppMsg } from '../model/messages.ts'
-import { undoneBehind } from '../model/transcript.ts'
 import { unsentIn } from '../model/unsent.ts'
-import { composePromptText } from './compose-prompt.ts'
+import { composePromptText, readSentPrompt } from './compose-prompt.ts'
 import { atStart, desktop, local, message, namesOf, signedIn, tell, web } from './tell.fixture.ts'
 
 const invite = `vxt1_${'a'.repeat(20)}`
@@ -311,20 +310,70 @@ test('a prompt that is taken back is whole again, also when only its text was ke
   const { prompt, ...parts } = (given as { prompt: Draft }).prompt
   expect([prompt, composePromptText({ text: prompt, ...parts })]).toEqual(['Read', text])
   expect(tell({ ...signedIn, conversationId: 'elsewhere' }, undone).asked).toEqual([])
+  // The host has words of the program's for a picture alone.
+  const alone = message('a', 'user', 'Analyze the attached image.', { attachments: [image] })
+  expect(readSentPrompt(alone)).toMatchObject({ prompt: '', attachments: [image] })
 })
 
-test('who takes a turn back hears what stays, and may put it back with nothing left to send', () => {
+test('who takes a turn back hears what stays', () => {
   const [prompt, answer] = [message('a', 'user', 'Push it'), message('b', 'assistant', 'Done')]
   const shown = { ...local, conversationId: 'c', messages: [prompt, answer] }
   const settled = { conversationId: 'c', prompt, error: null, skippedFiles: ['/p/a.ts'], commands: ['git push'] }
   expect(tell(shown, AppMsg.SettledUndoTurn(settled)).model.toastNotice).toBe(
     'Not undone: a.ts. Perhaps not undone in full: git push',
   )
-  const result = { accountId: '', conversationId: 'c', gen: 0, ok: true, messages: shown.messages }
-  const loading = { ...shown, messages: [], undone: undoneBehind([]), loadingConversationId: 'c' }
-  const namesAfter = (draft: string) => namesOf(tell({ ...loading, draft }, AppMsg.ConversationLoaded({ result })))
-  expect(namesAfter('Push it')).toContain('PrefillComposer')
-  expect(namesAfter('Push it again')).not.toContain('PrefillComposer')
+})
+
+test('the message field has the prompt that was taken back last, until that is put back or somebody changes it', () => {
+  const scan = { ...document, name: 'bird.pdf' }
+  const [first, second] = [
+    { text: 'Look', fileAttachments: [document] },
+    { text: '', fileAttachments: [scan] },
+  ]
+  const page = { ...image, name: 'bird-page-1.jpg' }
+  const said = [
+    message('a', 'user', composePromptText(first)),
+    message('b', 'assistant', 'Yes'),
+    message('c', 'user', composePromptText(second), { attachments: [page] }),
+    message('d', 'assistant', 'A bird'),
+  ]
+  /** Also does what the composer is asked to. */
+  const hear = (model: AppModel, event: AppMsg) => {
+    const next = tell(model, event)
+    const [, given] = next.asked.find(([name]) => name === 'ReturnSubmittedDraft') ?? []
+    const { prompt, replace } = (given ?? {}) as { prompt?: Draft; replace?: boolean }
+    expect(replace).toBe(prompt && true)
+    return prompt ? write(next.model, prompt) : next.model
+  }
+  const write = (model: AppModel, draft: Partial<Draft>) =>
+    tell(model, AppMsg.DraftChanged({ draft: { ...nothingWritten, ...draft } })).model
+  const load = (model: AppModel, length: number) => {
+    const result = { accountId: '', conversationId: 'c', gen: 0, ok: true, messages: said.slice(0, length) }
+    const canPutBack = length < said.length
+    return hear(
+      { ...model, loadingConversationId: 'c' },
+      AppMsg.ConversationLoaded({ result: { ...result, canPutBack } }),
+    )
+  }
+  const undo = (model: AppModel) => {
+    const place = model.messages.length - 2
+    const settled = { conversationId: 'c', prompt: model.messages[place]!, error: null }
+    return load(hear(model, AppMsg.SettledUndoTurn(settled)), place)
+  }
+  const namesIn = ({ draft, fileAttachments }: AppModel) => [draft, ...fileAttachments.map(({ name }) => name)]
+
+  const once = undo({ ...local, conversationId: 'c', messages: said })
+  const twice = undo(once)
+  expect([once, twice].map(namesIn)).toEqual([
+    ['', 'bird.pdf'],
+    ['Look', 'a.txt'],
+  ])
+  expect([load(twice, 2), load(once, 4)].map(namesIn)).toEqual([[''], ['']])
+  const changed = write(once, { fileAttachments: [document] })
+  expect([undo(changed), load(changed, 4)].map(namesIn)).toEqual([
+    ['', 'a.txt'],
+    ['', 'a.txt'],
+  ])
 })
 
 test('two clicks take back one turn', () => {

@@ -1,5 +1,4 @@
 import { set } from '#platform/page/index.ts'
-import type { ImageAttachment } from '#shared/contracts/composer-payload.ts'
 import { modelRejectsImages } from '../../base/image-models.ts'
 import { MOST_IMAGES } from '../../base/images.ts'
 import { readPrompt } from '../../session/prompt-parts.ts'
@@ -10,7 +9,7 @@ import { FetchPracticeTasks } from '../model/commands/providers.ts'
 import { InterruptAppTurn, ProcessAppImages, SaveAppAssistantTurn } from '../model/commands/turns.ts'
 import { isEmptyReply } from '../model/join-transcripts.ts'
 import type { PromptMessages } from '../model/messages/prompt.ts'
-import { composePromptText } from './compose-prompt.ts'
+import { composePromptText, withoutPages } from './compose-prompt.ts'
 import { dropPrompt } from './events/end-answer.ts'
 import { followEdit } from './events/start-follow-up.ts'
 import { setTurn, type Turn, turnOf } from './events/turn.ts'
@@ -56,8 +55,9 @@ export const promptHandlers: AppHandlers<PromptMessages> = {
     // Asks the same one again, unless the person has chosen another since.
     const { model: asked, usualModel } = messages[index]!
     const own = usualModel === model.selectedModel ? { model: asked } : {}
+    // A model that can't see has got the text of a scan.
     const isBlind = modelRejectsImages(own.model ?? model.selectedModel, model.localModel)
-    const attachments = isRetry && isBlind ? withoutPages(pictures, text) : pictures
+    const attachments = isRetry && isBlind ? withoutPages(pictures, readPrompt(text).attached) : pictures
     const step = submitPrompt(before, { text, attachments, fileAttachments, ...own, traits: { isRetry } }, page, fresh)
     return typeof step === 'string' ? tellRefusal(model, step) : step
   },
@@ -74,7 +74,7 @@ export const promptHandlers: AppHandlers<PromptMessages> = {
     if (!isShown && !(id in model.backgroundThreads)) return model
     const settled = accepted ? setTurn(model, id, { submitting: false }) : dropPrompt(model, id)
     if (!accepted && sent?.begins && !isKeptInCloud(model)) return beginAnew(settled, sent, fresh)
-    const end = endRefusedTurn(turnOf(model, id), turnOf(settled, id), isKeptInCloud(model))
+    const end = isKeptInCloud(model) && endRefusedTurn(turnOf(model, id), turnOf(settled, id))
     if (!isShown) return [settled, end]
     const refused = accepted ? undefined : settled.messages.at(-1)
     if (!sent || refused?.role !== 'user') return [settled, end, FollowThread(), FocusComposer()]
@@ -124,17 +124,8 @@ export const promptHandlers: AppHandlers<PromptMessages> = {
 }
 
 /** The account has got the prompt at once, and would show in each window that somebody works on it. */
-function endRefusedTurn({ activeTurnId: turnId, conversationId, cwd }: Turn, settled: Turn, isSaved: boolean) {
+function endRefusedTurn({ activeTurnId: turnId, conversationId, cwd, messages }: Turn, settled: Turn) {
   const said = { text: '', activity: [], errorText: '', ending: 'interrupted' }
-  const isOver = turnId !== '' && settled.activeTurnId === ''
-  return isSaved && isOver && SaveAppAssistantTurn({ conversationId, turnId, cwd, ...said })
-}
-
-/**
- * A model that can't see has got the text of a scan. The pictures of its pages were made by the host, which still has them,
- * so they are no reason to refuse the prompt.
- */
-function withoutPages(pictures: readonly ImageAttachment[] = [], text: string): readonly ImageAttachment[] {
-  const scans = readPrompt(text).attached.map(({ name }) => `${name.replace(/\.pdf$/i, '')}-page-`)
-  return pictures.filter(({ name }) => !scans.some((scan) => name.startsWith(scan)))
+  const isOver = turnId !== '' && settled.activeTurnId === '' && !messages.at(-1)?.staysHere
+  return isOver && SaveAppAssistantTurn({ conversationId, turnId, cwd, ...said })
 }

@@ -1,7 +1,7 @@
 import { set } from '#platform/page/index.ts'
 import { AGENT_TAVIK_MODEL_OPTION_ID, isQwen4ModelId } from '#shared/models/model-ids.ts'
 import { toggleFavoriteModel } from '../../base/stored-lists.ts'
-import { isKeptInCloud, isSignedInOrLocal } from '../model/account.ts'
+import { canLogOut, isSignedInOrLocal } from '../model/account.ts'
 import type { AppModel } from '../model/app-model.ts'
 import type { AppHandlers } from '../model/app-shape.ts'
 import { noFilesShown } from '../model/chat-info.ts'
@@ -107,7 +107,7 @@ export const settingsHandlers: AppHandlers<SettingsMessages> = {
   RequestedCheckForUpdate: (model) => [model, CheckAppUpdate()],
   RequestedApplyUpdate: (model) => [model, ApplyAppUpdate()],
   RequestedLogout: (model, _, __, { now }) => {
-    if (!isKeptInCloud(model)) return model
+    if (!canLogOut(model)) return model
     const turns = model.authState === 'signed_in' ? endOwnTurns(model, now) : []
     // The host tells what follows. Whoever still has something to store needs the account until then.
     const [left, ...requests] = turns.length > 0 ? [model] : resetAccount(model)
@@ -125,7 +125,7 @@ const endOwnTurns = (model: AppModel, now: number): readonly EndedTurn[] =>
     const growing = turn.messages[growingReply(turn)]
     const ending = 'interrupted'
     const reply = growing && endReply(growing, { kind: 'ended', ending, text: '' }, now, model.selectedModel)
-    if (!reply || !isOwnTurn(turn)) return []
+    if (!reply || reply.staysHere || !isOwnTurn(turn)) return []
     const { activity, errorText, model: answeredBy, text } = reply
     const { activeTurnId: turnId, conversationId, cwd } = turn
     return [{ conversationId, turnId, text, activity, errorText, ending, cwd, model: answeredBy }]

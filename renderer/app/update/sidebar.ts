@@ -13,6 +13,7 @@ import {
 import { FocusChat, FocusComposer, FocusField, FocusNextChat, RefreshCloud } from '../model/commands/page.ts'
 import {
   type FoundConversation,
+  isOnlyHere,
   mergeConversationSummaries,
   upsertConversationSummary,
 } from '../model/conversations.ts'
@@ -80,9 +81,12 @@ export const sidebarHandlers: AppHandlers<SidebarMessages> = {
       after && remaining < 2 * REVEALED_AT_A_TIME && ListMoreConversations({ accountId, after }),
     ]
   },
-  MoreConversationsListed: (model, { accountId, conversations, listedUntil = model.listedUntil }) =>
+  MoreConversationsListed: (model, { accountId, conversations, isBeginning, listedUntil = null }) =>
     isAskedFor(model, accountId)
-      ? set(model, { conversations: mergeConversationSummaries(model.conversations, conversations), listedUntil })
+      ? set(model, {
+          conversations: mergeConversationSummaries(model.conversations, conversations),
+          listedUntil: isBeginning ? (model.listedUntil ?? listedUntil) : listedUntil,
+        })
       : model,
   ToggledFocusMode: (model) => {
     if (!isSignedInOrLocal(model.authState)) return model
@@ -99,8 +103,7 @@ export const sidebarHandlers: AppHandlers<SidebarMessages> = {
   UpdatedRenameConversationDraft: (model, { value }) => set(model, { renameConversationDraft: value }),
   SubmittedRenameConversation: (model) => {
     const title = model.renameConversationDraft.trim()
-    const known = [...model.conversations, ...model.foundConversations]
-    const summary = known.find(({ id }) => id === model.renamingConversationId)
+    const summary = entryOf(model, model.renamingConversationId)
     return summary && title ? changeSummary(endRename(model), summary, { title }) : endRename(model)
   },
   CancelledRenameConversation: (model) => endRename(model),
@@ -112,7 +115,7 @@ export const sidebarHandlers: AppHandlers<SidebarMessages> = {
     const [told, ...further] = showToast(set(next, { conversations }), 'Chat archived', undo)
     return [
       told,
-      saveEntry(model, summary ?? { id }, { archived: true }),
+      saveEntry(model, entryOf(model, id) ?? { id }, { archived: true }),
       ...requests,
       ...further,
       // What is typed there goes to the composer all the same.
@@ -131,8 +134,9 @@ export const sidebarHandlers: AppHandlers<SidebarMessages> = {
   },
   ConversationChanged: (model, { id, title, pinned, archived }) => {
     const { authAccountId: accountId, authState, conversations } = model
-    if (authState !== 'local_only') return model
     const summary = conversations.find((known) => known.id === id)
+    // Of all others the cloud tells.
+    if (authState !== 'local_only' && !(summary && isOnlyHere(summary))) return model
     if (archived) {
       // Whoever has it open may go on with it.
       const isOpen = id === model.conversationId
@@ -175,11 +179,12 @@ function syncedList(
   pushed: readonly ConversationSummary[],
   since: number,
 ): readonly ConversationSummary[] {
+  const isInHand = (id: string) => id === model.conversationId || id in model.backgroundThreads
   const known = new Map(model.conversations.map((summary) => [summary.id, summary]))
   const pushedIds = new Set(pushed.map(({ id }) => id))
   const kept = model.conversations.filter(
-    ({ id, updatedMs }) =>
-      !pushedIds.has(id) && (id === model.conversationId || id in model.backgroundThreads || updatedMs < since),
+    (summary) =>
+      !pushedIds.has(summary.id) && (isInHand(summary.id) || summary.updatedMs < since || isOnlyHere(summary)),
   )
   const newest = pushed.map((summary) => ({
     ...summary,
@@ -211,10 +216,16 @@ function changeSummary(
 
 /** Without the cloud, the account whose conversation it is hears of it later. */
 export const saveEntry = (
-  { authAccountId: accountId }: AppModel,
-  { id, accountId: ownerId }: Pick<ConversationSummary, 'id' | 'accountId'>,
+  { authAccountId }: AppModel,
+  summary: Partial<ConversationSummary> & { readonly id: string },
   change: { title?: string; pinned?: boolean; archived?: boolean },
-) => UpdateAppConversationMeta({ accountId, ownerId, id, ...change })
+) => {
+  const { accountId: ownerId, id } = summary
+  return UpdateAppConversationMeta({ accountId: isOnlyHere(summary) ? '' : authAccountId, ownerId, id, ...change })
+}
+
+const entryOf = ({ conversations, foundConversations }: AppModel, id: string | null) =>
+  [...conversations, ...foundConversations].find((known) => known.id === id)
 
 const endRename = (model: AppModel) => set(model, { renamingConversationId: null, renameConversationDraft: '' })
 

@@ -22,6 +22,7 @@ import { otherModel } from '../model/local-model.ts'
 import { tbenchStatusPhase } from '../model/tbench-status.ts'
 import { type AppMessage, addPrompt, isOfThisPage } from '../model/transcript.ts'
 import { composePromptText, type PromptParts } from './compose-prompt.ts'
+import { growingReply } from './events/turn.ts'
 import { saveEntry } from './sidebar.ts'
 
 export interface TurnPrompt extends PromptParts {
@@ -54,7 +55,12 @@ export function startTurn(model: AppModel, prompt: TurnPrompt, fresh: Fresh): Ap
   const summary = summaryOf(model, conversationId, prompt, shownText, fresh.now)
 
   const next = set(model, {
-    ...addPrompt(model, shown, { startedAtMs: fresh.now, ...models, ...status }),
+    ...addPrompt(model, shown, {
+      startedAtMs: fresh.now,
+      ...models,
+      ...status,
+      ...(!isKeptInCloud(model) && { staysHere: true }),
+    }),
     selectedModel,
     conversationId,
     activeTurnId,
@@ -191,21 +197,24 @@ const countElsewhere = (messages: readonly AppMessage[]): number =>
 
 /**
  * Hands a prompt to the agent while it works. What it still says until it has read that belongs to the reply above, so
- * that is stored first.
+ * that is stored first. What is said into a turn that stays on this computer does so, too.
  */
 export function steerTurn(model: AppModel, prompt: TurnPrompt, fresh: Fresh): AppStep {
   const { attachments, fileAttachments, traits } = prompt
-  const { conversationId, selectedModel } = model
+  const { conversationId, conversations, selectedModel } = model
+  const staysHere = !isKeptInCloud(model) || model.messages[growingReply(model)]?.staysHere
   const text = composePromptText(prompt)
   const shown = { text: redactCloudTunnelInvites(text), attachments, fileAttachments }
   const turnId = fresh.uuid()
-  const { accountId } = summaryOf(model, conversationId, prompt, shown.text, fresh.now)
+  const known = conversations.find(({ id }) => id === conversationId)
+  const summary = staysHere ? known : summaryOf(model, conversationId, prompt, shown.text, fresh.now)
   const reply = {
     startedAtMs: fresh.now,
     model: selectedModel,
     statusPhase: 'Steering',
     statusDetail: modelName(model, selectedModel),
     awaitedTurnId: turnId,
+    ...(staysHere && { staysHere }),
   }
   return [
     set(model, {
@@ -224,7 +233,7 @@ export function steerTurn(model: AppModel, prompt: TurnPrompt, fresh: Fresh): Ap
       delivery: 'steer',
     }),
     // The account gets it once the agent has read it.
-    accountId !== undefined && NotePartlyHere({ conversationId, accountId }),
+    summary?.accountId !== undefined && NotePartlyHere({ conversationId, accountId: summary.accountId }),
     FollowThread(),
   ]
 }

@@ -25,7 +25,9 @@ export const unsentHandlers: AppHandlers<UnsentMessages> = {
     const next = set(withFollowUps(model, those('waiting')), {
       unsent: isAll ? 'here' : 'lacks files',
       sentPrompts: [...model.sentPrompts, ...those('sent')],
-      ...(draft && { draftRecord: { id: draft.id, createdAtMs: draft.createdAtMs, cwd: draft.cwd } }),
+      ...(draft && {
+        draftRecord: { id: draft.id, createdAtMs: draft.createdAtMs, cwd: draft.cwd, undone: draft.undone },
+      }),
       ...(found && { found: model.found ? joinOpenDrafts(model.found, found) : found }),
       ...(isElsewhere && { cwd, ...noFilesShown }),
     })

@@ -1,3 +1,4 @@
+import { canLogOut } from '../../app/model/account.ts'
 import { AppMsg } from '../../app/model/messages.ts'
 import { formatUsdMicros } from '../../base/format.ts'
 import { Alert } from '../../ui/controls/alert.tsx'
@@ -16,6 +17,7 @@ export const AccountSection = ({ model, onMessage }: AppPartProps) => {
   )
   if (model.authState !== 'signed_in') {
     const isAwaited = model.awaitedAccountId !== ''
+    const { loggedInEmail } = model
     return (
       <SettingsSection
         title="Account"
@@ -27,10 +29,12 @@ export const AccountSection = ({ model, onMessage }: AppPartProps) => {
             subtitle={
               isAwaited
                 ? 'Your account will have what is said meanwhile.'
-                : 'Agents run without an account. Log in for cloud models and other devices.'
+                : loggedInEmail
+                  ? `${loggedInEmail} is still logged in.`
+                  : 'Agents run without an account. Log in for cloud models and other devices.'
             }
             control={
-              isAwaited ? (
+              canLogOut(model) ? (
                 logOut
               ) : (
                 <Button size="sm" onClick={() => onMessage(AppMsg.RequestedSignInFromLocalOnly())}>

@@ -1,7 +1,7 @@
 import { component, once, set, tagged } from '#platform/page/index.ts'
 import type { ChatStates } from '#shared/contracts/chat-state.ts'
 import { isAgentTavikModelId } from '#shared/models/model-ids.ts'
-import { isKeptInCloud } from '../../app/model/account.ts'
+import { canLogOut } from '../../app/model/account.ts'
 import type { AppModel } from '../../app/model/app-model.ts'
 import { conversationDisplayTitle, type FoundConversation } from '../../app/model/conversations.ts'
 import { isAnsweredElsewhere } from '../../app/model/local-model.ts'
@@ -55,7 +55,7 @@ export const AppSidebar = ({ model, desktop, placeId, onMessage }: AppSidebarPro
       update={model.updateState}
       appVersion={model.appVersion}
       localOnly={model.authState === 'local_only'}
-      hasAccount={isKeptInCloud(model)}
+      canLogOut={canLogOut(model)}
       accountLabel={model.authLabel.trim() || model.authEmail.trim() || 'Account'}
       accountEmail={model.authEmail.trim()}
       credits={creditsOf(model)}
@@ -89,8 +89,7 @@ interface ThreadsProps extends Omit<ConversationsToSort, 'nowMs'> {
   readonly update: AppModel['updateState']
   readonly appVersion: string | null
   readonly localOnly: boolean
-  /** Also while the cloud can't be reached. */
-  readonly hasAccount: boolean
+  readonly canLogOut: boolean
   readonly accountLabel: string
   readonly accountEmail: string
   readonly credits: string | undefined
@@ -223,13 +222,13 @@ const ThreadList = (props: ThreadsProps & { readonly onPointer: (isThere: boolea
           appVersion={props.appVersion ?? undefined}
           updateAvailable={update?.status === 'available'}
           entries={props.accountMenu}
-          authAction={props.hasAccount ? 'sign-out' : 'sign-in'}
+          authAction={props.canLogOut ? 'sign-out' : 'sign-in'}
           workspaces={localOnly ? [] : visibleTeams(props.teams).map(({ id, name }) => ({ id, label: name }))}
           activeWorkspaceId={props.activeTeamId}
           testId="app-account-menu-trigger"
           onPicked={({ action }) => {
             const picked = props.accountMenu.find(({ value }) => value === action)
-            const way = props.hasAccount ? AppMsg.RequestedLogout() : AppMsg.RequestedSignInFromLocalOnly()
+            const way = props.canLogOut ? AppMsg.RequestedLogout() : AppMsg.RequestedSignInFromLocalOnly()
             onMessage(picked?.message ?? way)
           }}
           onPickedWorkspace={({ id }) => onMessage(AppMsg.TpPickedTeamContext({ teamId: id }))}

@@ -26,10 +26,10 @@ export const submitHandlers: ComposerHandlers<SubmitMessages> = {
     const command = readPageCommand(model.prompt)
     return command ? runPageCommand(model, command.command, command.args, props) : submit(model, otherWay, props)
   },
-  ReturnedDraft: (model, { draft }) => {
+  ReturnedDraft: (model, { draft, replace = false }) => {
     const sent = draft ?? model.submitted
     if (!sent) return model
-    const returned = joinDrafts(sent, model)
+    const returned = replace ? sent : joinDrafts(sent, model)
     // Suggestions would cover why it came back.
     return rewrite(model, returned, { submitted: null, mentionDismissedForPrompt: returned.prompt })
   },

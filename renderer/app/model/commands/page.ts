@@ -42,8 +42,11 @@ export const PrefillComposer = hostCommand<{ text: string; append?: boolean }>('
 /** The images that the composer holds from now on. */
 export const ReplaceAttachments = hostCommand<{ attachments: readonly ImageAttachment[] }>('vantrel/ReplaceAttachments')
 
-/** Gives a prompt back to the composer; without one, the last that was sent, because it was refused. */
-export const ReturnSubmittedDraft = hostCommand<{ prompt?: Draft }>('vantrel/ReturnSubmittedDraft')
+/**
+ * Gives a prompt back to the composer, in front of what is there or instead of it; without one, the last that was sent, because
+ * it was refused.
+ */
+export const ReturnSubmittedDraft = hostCommand<{ prompt?: Draft; replace?: boolean }>('vantrel/ReturnSubmittedDraft')
 
 /** Remembers how a reply went, for the next time its conversation is loaded. */
 export const RememberStats = hostCommand<{ conversationId: string; text: string; stats: TurnStats }>(

@@ -22,8 +22,9 @@ export interface SidebarMessages {
   MoreConversationsListed: {
     accountId: string
     conversations: readonly ConversationSummary[]
-    /** Left out for the beginning of the list. */
     listedUntil?: LocalConversationPlace | null
+    /** Then it only says where the list goes on if nobody has said that yet. */
+    isBeginning?: true
   }
   ToggledFocusMode: {}
 
@@ -34,7 +35,7 @@ export interface SidebarMessages {
   CancelledRenameConversation: {}
   ArchivedConversation: { id: string }
   RestoredConversation: { summary: ConversationSummary; isOpened: boolean }
-  /** In any window, while nobody is signed in. */
+  /** In any window, to one that this machine keeps. */
   ConversationChanged: { id: string; title?: string; pinned?: boolean; archived?: boolean }
   /** `accountId` is the one in which it was asked for. */
   SidebarMetaSettled: { accountId: string; ok: boolean }

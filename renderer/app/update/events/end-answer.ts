@@ -59,7 +59,7 @@ function endTurn(model: AppModel, turn: Turn, event: EndedEvent, at: number): Ap
 function keepReply(model: AppModel, turn: Turn, reply: AppMessage, ending: string, at: number): AppStep {
   const { activeTurnId: turnId, conversationId, cwd } = turn
   const { activity, errorText, isPartial, stats, text } = reply
-  const isSaved = isKeptInCloud(model) && turnId !== ''
+  const isSaved = isKeptInCloud(model) && turnId !== '' && !reply.staysHere
   const summary = model.conversations.find(({ id }) => id === conversationId)
   const conversations = summary
     ? upsertConversationSummary(model.conversations, { ...summary, updatedMs: at })
@@ -89,7 +89,7 @@ function beginNextAnswer(model: AppModel, { conversationId, cwd, messages }: Tur
   const { awaitedTurnId = '', ...reply } = messages[place]!
   const turnId = reply.isPartial ? '' : awaitedTurnId // another window has begun it, and saves it
   const { attachments, text } = messages[place - 1]!
-  const isSaved = isKeptInCloud(model) && conversationId !== '' && turnId !== ''
+  const isSaved = isKeptInCloud(model) && conversationId !== '' && turnId !== '' && !reply.staysHere
   const prompt = { conversationId, turnId, text, attachments, cwd, model: reply.model }
   return [
     setTurn(model, conversationId, { messages: messages.with(place, reply), activeTurnId: turnId, streaming: true }),

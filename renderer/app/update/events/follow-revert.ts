@@ -18,7 +18,7 @@ type RevertedEvent = Extract<AgentWorkerEvent, { kind: 'reverted' }>
 export function followRevert(model: AppModel, event: RevertedEvent): AppStep {
   const { conversationId = model.conversationId, keepsWords, putBack, skippedFiles } = event
   const isShown = conversationId === model.conversationId
-  const noted = isShown && !putBack ? noteLeft(model, event) : model
+  const noted = isShown ? noteLeft(model, event) : model
   const [next, ...requests] = keepsWords
     ? [isShown ? followFiles(noted, event) : noted]
     : loadAnew(noted, conversationId)
@@ -34,7 +34,8 @@ export function followRevert(model: AppModel, event: RevertedEvent): AppStep {
  * The host names all files that are still left, also of a turn that was taken back just before. Only the second press tells
  * of its own alone.
  */
-function noteLeft(model: AppModel, { skippedFiles, unclearFiles }: RevertedEvent): AppModel {
+function noteLeft(model: AppModel, { putBack, skippedFiles, unclearFiles }: RevertedEvent): AppModel {
+  if (putBack) return set(model, { leftByUndo: null })
   const { conversationId, leftByUndo, undone } = model
   const before = canPutBack(model) && leftByUndo?.conversationId === conversationId ? leftByUndo : null
   const isSecondPress = undone !== null && undone.unclearFiles.length > 0 && unclearFiles.length === 0

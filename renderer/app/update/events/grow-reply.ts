@@ -166,8 +166,9 @@ export function streamToCloud({ authState }: AppModel, turn: Turn, event: ReplyE
   const { activeTurnId: turnId, conversationId, messages } = turn
   const isThought = event.kind === 'thought'
   const kind = isThought ? 'thinking_delta' : 'text_delta'
-  const text = isThought ? event.text : unheard(messages[growingReply(turn)], event.text)
-  const isWanted = authState === 'signed_in' && text !== '' && isOwnTurn(turn)
+  const reply = messages[growingReply(turn)]
+  const text = isThought ? event.text : unheard(reply, event.text)
+  const isWanted = authState === 'signed_in' && text !== '' && isOwnTurn(turn) && !reply?.staysHere
   return isWanted && StreamDelta({ conversationId, turnId, kind, text })
 }
 

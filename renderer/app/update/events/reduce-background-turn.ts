@@ -3,7 +3,7 @@ import type { AppModel } from '../../model/app-model.ts'
 import type { AppStep } from '../../model/app-shape.ts'
 import { removeBackgroundThread } from '../../model/background-threads.ts'
 import { ListNewestConversations } from '../../model/commands/conversations.ts'
-import { OTHER_WINDOW, upsertConversationSummary } from '../../model/conversations.ts'
+import { isInCloud, OTHER_WINDOW, upsertConversationSummary } from '../../model/conversations.ts'
 import type { BackgroundThread } from '../../model/transcript.ts'
 import { answerNext, type EndedEvent, endAnswer, wasStopped } from './end-answer.ts'
 import { growReply, streamToCloud } from './grow-reply.ts'
@@ -31,10 +31,9 @@ export function reduceBackgroundTurn(
   if (event.kind === 'turn_started') {
     const known = thread ?? newThread(model, conversationId)
     if (!known || known.streaming) return [model]
-    const nextSeq = model.nextSeq + 1
-    const messages = [...known.messages, newReply(nextSeq, at)]
+    const messages = [...known.messages, newReply(model, conversationId, at)]
     const turn = { activeTurnId: newHostTurnId(fresh), submitting: false, streaming: true, messages }
-    return [set(putThread(model, { ...known, ...turn }), { nextSeq })]
+    return [set(putThread(model, { ...known, ...turn }), { nextSeq: model.nextSeq + 1 })]
   }
 
   const place = thread?.streaming ? growingReply(thread) : -1
@@ -80,14 +79,12 @@ function noteTurnElsewhere(model: AppModel, conversationId: string, { ending }: 
 }
 
 /**
- * For a turn of a conversation that this page hasn't shown. Null without an account: the host keeps all that is said, and
- * tells it when the conversation is opened.
+ * For a turn of a conversation that this page hasn't shown. Null where no cloud knows that: the host keeps all that is said,
+ * and tells it when the conversation is opened.
  */
-export function newThread(
-  { authState, conversations, cwd }: AppModel,
-  conversationId: string,
-): BackgroundThread | null {
-  if (authState !== 'signed_in') return null
+export function newThread(model: AppModel, conversationId: string): BackgroundThread | null {
+  const { authState, conversations, cwd } = model
+  if (authState !== 'signed_in' || !isInCloud(model, conversationId)) return null
   const { workspace } = conversations.find(({ id }) => id === conversationId) ?? {}
   const atRest = { activeTurnId: '', submitting: false, streaming: false, lastSyncedSeq: 0, messages: [] }
   return { conversationId, cwd: workspace || cwd, ...atRest }

@@ -42,7 +42,7 @@ export function addProgrammaticPrompt(
   const title = known?.title.trim() ? known.title : event.title
   const accountId = model.authAccountId || model.awaitedAccountId
   const summary = {
-    sourceDevice: 'programmatic',
+    sourceDevice: accountId && 'programmatic',
     ...known,
     ...(accountId && { accountId }),
     id: conversationId,
@@ -68,7 +68,13 @@ export function addProgrammaticPrompt(
   const started = (turn: Pick<AppModel, 'activeTurnId' | 'messages' | 'nextSeq'>) => {
     const isAtWork = growingReply(turn) >= 0
     const status = { statusPhase: 'Starting', statusDetail: event.model }
-    const reply = { startedAtMs: at, model: event.model, ...status, ...(isAtWork && { awaitedTurnId: turnId }) }
+    const reply = {
+      startedAtMs: at,
+      model: event.model,
+      ...status,
+      ...(isAtWork && { awaitedTurnId: turnId }),
+      ...(!isKeptInCloud(model) && { staysHere: true as const }),
+    }
     return {
       ...addPrompt(turn, { text }, reply),
       activeTurnId: isAtWork ? turn.activeTurnId : turnId,

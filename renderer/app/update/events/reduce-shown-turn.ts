@@ -4,6 +4,7 @@ import type { AppModel } from '../../model/app-model.ts'
 import type { AppStep } from '../../model/app-shape.ts'
 import { LoadAppConversation } from '../../model/commands/conversations.ts'
 import { ScheduleAppFadeSettle } from '../../model/commands/turns.ts'
+import { isReadHere } from '../../model/conversations.ts'
 import { upsertSubagent } from '../../model/subagents.ts'
 import { goOnWith } from '../../model/transcript.ts'
 import { answerNext, type EndedEvent, endAnswer, unreadPrompt } from './end-answer.ts'
@@ -52,20 +53,19 @@ function takeUpReply(model: AppModel, at: number): AppModel {
 }
 
 function beginReply(model: AppModel, at: number, activeTurnId: string): AppModel {
-  const { messages } = model
-  const nextSeq = model.nextSeq + 1
+  const { conversationId, messages } = model
   const unread = unreadPrompt(model)
   const place = unread < 0 ? messages.length : unread - 1
   return {
     ...model,
     ...noHeldText(model),
     messages: messages.toSpliced(place, 0, {
-      ...newReply(nextSeq, at),
+      ...newReply(model, conversationId, at),
       fadeActive: true,
       // Another window's: its prompt isn't here.
       ...(activeTurnId === '' && { isPartial: true }),
     }),
-    nextSeq,
+    nextSeq: model.nextSeq + 1,
     activeTurnId,
     streaming: true,
   }
@@ -84,7 +84,7 @@ function endShownTurn(model: AppModel, event: EndedEvent, at: number, fresh: Fre
   }
   // Of a turn that wasn't begun here, the page may lack the prompt or the beginning. The host has them.
   const mayLack = !isOwnTurn(model) || model.messages.some(({ isPartial }) => isPartial)
-  const [whole, ...load] = model.authState === 'local_only' && mayLack ? loadAgain(ended) : [ended]
+  const [whole, ...load] = isReadHere(model) && mayLack ? loadAgain(ended) : [ended]
   return [whole, ...requests, ...load]
 }
 

@@ -539,6 +539,31 @@ test('signing out forgets the account, which falling back to this machine does n
   expect(left.names).toContain('ForgetCloudAccess')
 })
 
+test('who logs in while an agent answers has all of it here, and the account nothing', () => {
+  const auth = { kind: 'auth', state: 'signed_in', accountId: 'acc', email: '', label: 'Ada' } as const
+  const say = (model: AppModel, prompt: string) =>
+    tell(model, AppMsg.SubmittedRichComposer({ prompt, attachments: [], action: 'steer' }))
+  const ack = AppMsg.SubmitAck({ accepted: true, conversationId: 'id-1' })
+  const asked = tell(say({ ...local, loggedInEmail: 'ada@example.org' }, 'Hi').model, ack).model
+  const atForm = tell(asked, AppMsg.RequestedSignInFromLocalOnly()).model
+  const half = play(atForm, reply('So ', 'id-1'), auth, reply('far', 'id-1'))
+  const steered = say(half.model, 'And then?')
+  const over = play(tell(steered.model, ack).model, ended('finished', '', 'id-1'), ended('finished', '', 'id-1'))
+  expect(over.model.messages.map(({ text }) => text)).toEqual(['Hi', 'So far', 'And then?', ''])
+  expect(over.model.conversations).toMatchObject([{ id: 'id-1', title: 'Hi' }])
+  const woke = { kind: 'turn_started', sessionId: 's', autonomous: true } as const
+  const toCloud = ['SaveAppUserMessage', 'SaveAppAssistantTurn', 'StreamDelta', 'NotePartlyHere']
+  expect([...half.names, ...namesOf(steered), ...over.names].filter((name) => toCloud.includes(name))).toEqual([])
+  expect(tell(half.model, AppMsg.RequestedLogout()).asked.at(-1)).toEqual(['SignOut', { turns: [] }])
+  // What is said next is the account's, but not what the agent begins by itself.
+  expect(namesOf(say(over.model, 'Thanks'))).toContain('SaveAppUserMessage')
+  const woken = play(over.model, { ...woke, conversationId: 'id-1' }, ended('finished', 'Done', 'id-1'))
+  expect(woken.names).not.toContain('SaveAppAssistantTurn')
+  // Nobody sees more of an account that was left.
+  const left = play(atWork(signedIn), { ...auth, state: 'signed_out', accountId: '' }, { kind: 'reply', text: 'x' })
+  expect(left.model.messages).toEqual([])
+})
+
 test('a refused prompt says why where it was sent', () => {
   const error = (conversationId?: string): AgentWorkerEvent => ({ kind: 'error', message: 'Log in.', conversationId })
   expect(play(atWork(local), error()).model.attachmentError).toBe('Log in.')

@@ -68,7 +68,7 @@ export function reduceWorkerEvent(
     case 'question_asked':
       return [model]
   }
-  if (!isSignedInOrLocal(model.authState)) return [model]
+  if (!isInUse(model)) return [model]
   switch (event.kind) {
     case 'subagent_update':
     case 'subagent_activity':
@@ -86,19 +86,29 @@ export function reduceWorkerEvent(
   }
 }
 
+/** Behind the login form, what was asked in "Local" goes on. Whoever has logged out has left nothing there. */
+const isInUse = ({ authState, backgroundThreads, conversationId }: AppModel): boolean =>
+  isSignedInOrLocal(authState) ||
+  (authState === 'signed_out' && (conversationId !== '' || Object.keys(backgroundThreads).length > 0))
+
 type EventOf<Kind> = Extract<AgentWorkerEvent, { kind: Kind }>
 
 function followAccount(model: AppModel, { state, kind: _, hasEnded = false, ...account }: EventOf<'auth'>): AppStep {
   // The host says it again whenever it has checked. Nobody is disturbed by that.
   if (state === model.authState && account.accountId === (model.authAccountId || model.awaitedAccountId)) {
-    const sessionHasEnded = hasEnded || model.sessionHasEnded
-    return [set(model, { authEmail: account.email, authLabel: account.label || model.authLabel, sessionHasEnded })]
+    return [
+      set(model, {
+        ...(state === 'local_only' ? { loggedInEmail: account.email } : { authEmail: account.email }),
+        authLabel: account.label || model.authLabel,
+        sessionHasEnded: hasEnded || model.sessionHasEnded,
+      }),
+    ]
   }
   switch (state) {
     case 'signed_in':
       return enterAccount(model, account)
     case 'local_only':
-      return enterLocalOnly(model, account.label || undefined, account.accountId)
+      return enterLocalOnly(model, { ...account, label: account.label || undefined })
     case 'checking':
       return [model.authState === 'local_only' ? model : set(model, { authState: 'checking' })]
     case 'signed_out': {

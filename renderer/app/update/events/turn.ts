@@ -1,6 +1,8 @@
 import { type Fresh, set } from '#platform/page/index.ts'
 import type { AgentWorkerEvent } from '#shared/ipc/events.ts'
+import { isKeptInCloud } from '../../model/account.ts'
 import type { AppModel } from '../../model/app-model.ts'
+import { isInCloud } from '../../model/conversations.ts'
 import type { AppMessage, BackgroundThread } from '../../model/transcript.ts'
 import type { EndedEvent } from './end-answer.ts'
 import type { ReplyEvent } from './grow-reply.ts'
@@ -38,8 +40,9 @@ export const newHostTurnId = (fresh: Fresh): string => `${HOST_TURN}${fresh.uuid
 export const isOwnTurn = ({ activeTurnId }: Pick<Turn, 'activeTurnId'>): boolean =>
   activeTurnId !== '' && !activeTurnId.startsWith(HOST_TURN)
 
-export const newReply = (seq: number, startedAtMs: number): AppMessage => ({
-  id: `msg-${seq}`,
+/** Of a turn that nobody has begun in this window. */
+export const newReply = (model: AppModel, conversationId: string, startedAtMs: number): AppMessage => ({
+  id: `msg-${model.nextSeq + 1}`,
   role: 'assistant',
   text: '',
   rawText: '',
@@ -48,6 +51,7 @@ export const newReply = (seq: number, startedAtMs: number): AppMessage => ({
   startedAtMs,
   durationMs: null,
   answerStart: { items: 0, text: '', heard: '' },
+  ...(!(isKeptInCloud(model) && isInCloud(model, conversationId)) && { staysHere: true }),
   streaming: true,
   fadeActive: false,
 })
