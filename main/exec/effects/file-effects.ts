@@ -58,17 +58,17 @@ function goalsOf({ args, name }: ProgramCall): readonly [sources: readonly strin
 }
 
 /** A folder takes in what comes there under its own name. What a whole folder brings along, nobody names. */
-function arriving(sources: readonly string[], goal: string, call: ProgramCall): readonly JudgedEffect[] {
+function arriving(sources: readonly string[], place: string, call: ProgramCall): readonly JudgedEffect[] {
+  // `mv "$f" "$d/$f"` is `mv "$f" "$d/"`. Two names that can't be read aren't the same.
+  const name = path.posix.basename(place)
+  const keepsName = isFilledIn(place) && !isFilledIn(name) && sources.some((source) => path.basename(source) === name)
+  const goal = keepsName ? path.posix.dirname(place) : place
   // `cp -n` and `mv -n` leave alone what is there.
   if (/^(?:cp|mv)$/.test(call.name) && hasOption(call.args, 'n', 'no-clobber')) return copyingInto(goal, call)
   const isFolder = call.isFolder(goal)
   // Whatever comes there, this file goes. Behind stars there may be folders, too: `for d in */; do cp LICENSE "$d"; done`.
-  if (!isFolder && call.isThere(goal)) {
-    // Pictures are sorted into folders by `mkdir -p "$d"; mv "$f" "$d/"`. No file stands there.
-    const isSorting = goal.endsWith('/') || call.isMade(goal)
-    const within = call.mayBeFolder(goal) ? arrivingWithin(goal, sources, call, isSorting) : []
-    return [...(isSorting ? [] : call.replacing(goal)), ...within]
-  }
+  if (!isFolder && call.isThere(goal))
+    return [...call.replacing(goal), ...(call.mayBeFolder(goal) ? arrivingWithin(goal, sources, call) : [])]
   const perhaps = namesPerhaps(goal).flatMap((name) => call.deleting(name).map(asChange))
   const effects = sources.flatMap((source) => {
     // Only a search tells what lies deeper: `find docs -name '*.txt' -exec cp {} data ';'`
@@ -81,25 +81,31 @@ function arriving(sources: readonly string[], goal: string, call: ProgramCall): 
     const replaced = names.flatMap((name) => call.replacing(name))
     return namesakesOf ? replaced.map((judged) => ({ ...judged, namesakesOf })) : replaced
   })
-  return [...effects, ...perhaps]
+  return [...effects, ...perhaps, ...sources.flatMap((source) => calledAlike(source, goal, call))]
+}
+
+/**
+ * Cameras use their names again: in a folder that only the shell will know, a file may be called like one that comes there, as
+ * by `mv "$f" "$(date -r "$f" +%Y)/"`.
+ */
+function calledAlike(source: string, goal: string, call: ProgramCall): readonly JudgedEffect[] {
+  if (!isFilledIn(goal) || isFilledIn(source) || namesAmong(goal).length > 0) return []
+  const isComing = (file: string) => call.isThere(`${path.dirname(source)}/${path.basename(file)}`)
+  const there = call.filesNamed(`${withFoundAs(goal, '*')}/${path.basename(source)}`)
+  return there.filter(isComing).flatMap((file) => call.changing(file))
 }
 
 /** In each folder that stars stand for. */
-function arrivingWithin(
-  goal: string,
-  sources: readonly string[],
-  call: ProgramCall,
-  isSorting: boolean,
-): readonly JudgedEffect[] {
+function arrivingWithin(goal: string, sources: readonly string[], call: ProgramCall): readonly JudgedEffect[] {
   // What `mv` has taken away is gone for the next one: `for f in *; do mv "$f" "${f// /_}"; done` brings nothing there.
-  const isMoving = call.isHere && call.name === 'mv' && !isSorting
+  const isMoving = call.isHere && call.name === 'mv'
   const names = sources.filter((source) => !isMoving || !isPattern(source)).map((source) => path.basename(source))
   return [...(bringsFolders(call) ? [unnamed] : []), ...names.flatMap((name) => call.replacing(`${goal}/${name}`))]
 }
 
 /** In `mv "data/$old" "data/$new"` the last name may be that of any file there. */
 function namesPerhaps(goal: string): readonly string[] {
-  if (!/\/[^/]+$/.test(goal) || !isFilledIn(path.posix.basename(goal))) return []
+  if (!/(?<!^\.)\/[^/]+$/.test(goal) || !isFilledIn(path.posix.basename(goal))) return []
   const names = namesAmong(goal)
   return names.length > 0 && !names.some((name) => name.endsWith(anyBelow)) ? names : [withFoundAs(goal, '*')]
 }

@@ -66,15 +66,14 @@ const knownChange = /^(?:|:\?.*|:-[\w./-]*|(?:%%?|##?).+|\/\/?[^/]+(?:\/[^/]*)?|
 const longestChanged = 300
 
 /**
- * What `${a%.js}`, `${a##*\/}`, `${a/b/c}` and `${a,,}` make of a value. `isListed` tells whether the files of a name with stars
- * can be looked up.
+ * What `${a%.js}`, `${a##*\/}`, `${a/b/c}` and `${a,,}` make of a value. `isWhole`: no ending follows, as in `"${f%%_*}.pdf"`.
  */
-export function changedBy(change: string, value: string, isListed: (name: string) => boolean = () => true): string {
+export function changedBy(change: string, value: string, isWhole = false): string {
   // Behind the last slash stands a name.
   if (isFilledIn(value) && !isFound(value)) return change === '##*/' ? found : unknown
   // In names that were found, `?` stands for a blank.
   if (isFilledIn(value))
-    return foundAmong(namesAmong(value).map((name) => changedBy(change.replaceAll(' ', '?'), name, isListed)))
+    return foundAmong(namesAmong(value).map((name) => changedBy(change.replaceAll(' ', '?'), name)))
   if (value.length > longestChanged) return unknown
   if (/^[,^]/.test(change)) {
     // One sign changes the first letter alone.
@@ -84,8 +83,8 @@ export function changedBy(change: string, value: string, isListed: (name: string
   const [, sign, pattern = ''] = /^(%%?|##?)(.+)$/s.exec(change) ?? []
   if (!sign) {
     const [, isEach, old = '', text = ''] = /^\/(\/?)[#%]?([^/]+)\/?(.*)$/s.exec(change) ?? []
-    const held = value.includes(old) ? value : withPartOf(old, value)
-    return isEach ? held.replaceAll(old, () => text) : held.replace(old, () => text)
+    if (!value.includes(old)) return besideStar(value, old, text)
+    return isEach ? value.replaceAll(old, () => text) : value.replace(old, () => text)
   }
   const isEnd = sign.startsWith('%')
   const places = Array.from({ length: value.length + 1 }, (_, index) => index)
@@ -93,30 +92,27 @@ export function changedBy(change: string, value: string, isListed: (name: string
   const inOrder = isEnd === (sign.length === 1) ? places.toReversed() : places
   const fits = patternOf(pattern, true)
   const place = inOrder.find((at) => fits.test(isEnd ? value.slice(at) : value.slice(0, at)))
-  if (place !== undefined) return isEnd ? value.slice(0, place) : value.slice(place)
-  // Its star may stand for what is to go, but never for a slash.
-  const name = value.lastIndexOf('/') + 1
-  const star = value.indexOf('*', name)
-  if (star < 0 || pattern.includes('/')) return value
-  // `${f##*_}` of `docs/*` lies here.
-  if (!isEnd) return `${value.slice(0, pattern.startsWith('*') ? 0 : name)}*${value.slice(value.lastIndexOf('*') + 1)}`
-  // `${f%%_*}` of `*.jpg` is any name. Among thousands of files that would only bring questions where pictures are sorted.
-  const anyName = value.slice(0, star + 1)
-  return isListed(anyName) ? anyName : value
+  const rest =
+    place === undefined ? heldByStar(value, pattern, isEnd) : isEnd ? value.slice(0, place) : value.slice(place)
+  // A name that ends so is hardly that of a file: into such folders, pictures are sorted.
+  const isOfFolder = isWhole && /^%(?!\.).*\*$/s.test(change) && rest.endsWith('*')
+  return isOfFolder ? rest.slice(0, rest.lastIndexOf('/') + 1) + found : rest
 }
 
-/** A star may stand for a part of a text, with the rest beside it: `*copy*` is also `* copy*`. Puts that part in. */
-function withPartOf(text: string, name: string): string {
-  // `${f/ copy 2/}` of `*copy*`
-  const held = name.replace(/\*([^*/]+)(?=\*)/, (all, part: string) => (text.includes(part) ? `*${text}` : all))
-  if (held !== name) return held
-  const cuts = Array.from({ length: Math.min(text.length, longestChanged) - 1 }, (_, index) => index + 1)
-  for (const { index } of name.matchAll(/\*/g)) {
-    const [before, behind] = [name.slice(0, index), name.slice(index + 1)]
-    const start = cuts.find((at) => behind.startsWith(text.slice(at)))
-    if (start) return `${before}*${text.slice(0, start)}${behind}`
-    const end = cuts.findLast((at) => before.endsWith(text.slice(0, at)))
-    if (end) return `${before}${text.slice(end)}*${behind}`
+/** What `${f%%_*}` leaves of `*.jpg`: its star may stand for what is to go, but never for a slash. */
+function heldByStar(value: string, pattern: string, isEnd: boolean): string {
+  const star = value.indexOf('*', value.lastIndexOf('/') + 1)
+  if (star < 0 || pattern.includes('/')) return value
+  if (!pattern.includes('*')) return besideStar(value, pattern)
+  return isEnd && !value.endsWith('*') ? value.slice(0, star + 1) : value
+}
+
+/** What is to go may begin or end in a star: `*copy*` is also `* copy*`. */
+function besideStar(name: string, old: string, text = ''): string {
+  for (let at = 1; at < Math.min(old.length, longestChanged); at++) {
+    const [start, end] = [`${old.slice(0, at)}*`, `*${old.slice(at)}`]
+    if (name.includes(end)) return name.replace(end, () => `*${text}`)
+    if (name.includes(start)) return name.replace(start, () => `${text}*`)
   }
   return name
 }

@@ -42,9 +42,8 @@ test('what a line takes away is named, also where only the shell knows the name'
     'for f in a*; do mv "$f" "${f// /_}"; done': 'a*',
     'for f in *.pdf; do mv "$f" "${f%%_*}.txt"; done': '*.txt',
     'for f in *.pdf; do cp "$f" "${f##*/}.txt"; done': '*.pdf.txt',
-    // Where pictures are sorted into folders, only one of the same name can stand in the way.
-    'for f in *.pdf; do mv "$f" "${f%%_*}/"; done': '*/*.pdf',
-    'for f in *.pdf; do d="${f%%_*}"; mkdir -p "$d"; mv "$f" "$d"; done': '*/*.pdf',
+    // Where files are sorted into folders, only one of the same name can be in the way. It is kept, and nobody is asked.
+    'for f in *.txt; do d="${f%%_*}"; mkdir -p "$d"; mv "$f" "$d"; mv "$f" "$d/$f"; done': '',
     'for d in {old,data}; do cp b.txt "$d/a.txt"; done': 'old/a.txt data/a.txt',
     'for f in {a,b}.{txt,pdf}; do cp data/x "$f"; done': 'a.txt a.pdf b.txt b.pdf',
     'for f in *.TXT; do rm "${f,,}"; done': '*.txt',
@@ -105,6 +104,17 @@ test('what a line takes away is named, also where only the shell knows the name'
     'docker run -v "$PWD":/app alpine rm -r /app/data /data': 'data',
   }
   expect(Object.fromEntries(Object.keys(expected).map((line) => [line, taken(line)]))).toEqual(expected)
+})
+
+test('in folders that only the shell will know, files are kept that are called like those that come there', () => {
+  const { cwd, judge } = startProject(['a.txt', 'old/a.txt', 'old/b.txt'])
+  for (const line of [`mv "$f" "\${f%%_*}/"`, `mv "$f" "\${f%%_*}/$f"`, 'cp "$f" "$(date -r "$f" +%Y)"']) {
+    const effects = judge(`for f in *.txt; do ${line}; done`)
+    const named = new Set(effects.flatMap(({ endangers = [] }) => endangers))
+    expect([...named].filter((file) => file.startsWith(`${cwd}/old`))).toEqual([`${cwd}/old/a.txt`])
+    // What is new there, only a second look finds.
+    expect(effects.some(({ effect, endangers }) => effect === 'changes' && !endangers)).toBe(true)
+  }
 })
 
 test('a list in a file may name any', () => {

@@ -55,9 +55,10 @@ export class LineValues {
 
   /** Puts in what is known. A variable can make several words, unless it stands between quotation marks. */
   fill(word: string, around: Surroundings): readonly string[] {
-    const filled = word.replace(fillings, (filling, name: string) => {
+    const filled = word.replace(fillings, (filling, name: string, start: number) => {
       const inner = this.partsIn(name)
-      const value = inner ? this.#outputOf(inner) : this.#changedValueOf(name, around)
+      const isWhole = '/'.startsWith(word.charAt(start + filling.length))
+      const value = inner ? this.#outputOf(inner) : this.#changedValueOf(name, around, isWhole)
       return isQuoted(filling) ? value : value.replace(/\s+/g, between)
     })
     if (assignment.test(word)) return [withinFolder(filled.replaceAll(between, ' '))]
@@ -71,13 +72,12 @@ export class LineValues {
   }
 
   /** `name%.js` */
-  #changedValueOf(filled: string, around: Surroundings): string {
+  #changedValueOf(filled: string, around: Surroundings, isWhole: boolean): string {
     const [, name = '', change = ''] = /^(@|\w*)(.*)$/s.exec(filled) ?? []
     const value = this.valueOf(name, around)
     // Without a value the command doesn't run.
     if (change.startsWith(':?')) return value || found
-    const isListed = (place: string) => this.#line.places.filesNamed(around.folder.pathOf(place) ?? '') !== undefined
-    if (!change.startsWith(':-')) return change ? changedBy(change, value, isListed) : value
+    if (!change.startsWith(':-')) return change ? changedBy(change, value, isWhole) : value
     const instead = change.slice(2)
     // What the line sets may be set only in some cases.
     return around.variables.has(name) && value !== instead ? unknown : value || instead

@@ -1,4 +1,4 @@
-import { lstatSync, opendirSync, readFileSync, readlinkSync, realpathSync, statSync } from 'node:fs'
+import { type Dirent, lstatSync, opendirSync, readFileSync, readlinkSync, realpathSync, statSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import path from 'node:path'
 import { parseEnv } from 'node:util'
@@ -38,7 +38,7 @@ export interface Places {
   readonly settingsIn: (file: string) => Readonly<Record<string, string | undefined>>
 }
 
-type ListFolder = (folder: string) => readonly string[]
+type ListFolder = (folder: string) => readonly Dirent[]
 
 /** On Windows, bash has names of its own: `/c/Work` is `C:/Work`. And `D:` is all of that drive, not a file here. */
 export const placeInBash = (place: string, { isHere }: Places): string =>
@@ -146,7 +146,7 @@ export function placesHere(
 
 /** For a line that names the same files and folders again and again. Nothing changes there while it is judged. */
 export function remembered(places: Places): Places {
-  const list = remembering((folder) => namesIn(folder))
+  const list = remembering((folder) => entriesIn(folder))
   return { ...places, filesNamed: remembering((name) => places.filesNamed(name, list)) }
 }
 
@@ -163,7 +163,7 @@ const mostFiles = 2000
 /** To read more would hold up all windows. */
 const mostNames = 20_000
 
-function filesNamed(place: string, list: ListFolder = namesIn): readonly string[] | undefined {
+function filesNamed(place: string, list: ListFolder = entriesIn): readonly string[] | undefined {
   const name = slashed(place)
   // One with brackets may also stand for itself: `[id].ts`.
   const itself = entryOf(name) ? [name] : []
@@ -177,14 +177,18 @@ function filesNamed(place: string, list: ListFolder = namesIn): readonly string[
   const { root } = path.parse(name)
   let found = [root]
   let room = mostNames
-  for (const part of name.slice(root.length).split('/')) {
+  const parts = name.slice(root.length).split('/')
+  for (const [index, part] of parts.entries()) {
     const pattern = isPattern(part) ? patternOf(part) : undefined
+    const isLast = index === parts.length - 1
     found = found.flatMap((folder) => {
       // Nobody can look into it, so all of it is meant.
       if (hasUnreadableName(folder)) return folder
-      const all = !pattern ? [part] : room > 0 ? list(folder) : []
-      if (pattern) room -= all.length
-      const names = pattern ? all.filter((each) => pattern.test(each)) : all
+      const all = pattern && room > 0 ? list(folder) : []
+      room -= all.length
+      // Nothing lies in a file.
+      const fitting = all.filter((each) => pattern?.test(each.name) && (isLast || !each.isFile()))
+      const names = pattern ? fitting.map((each) => each.name) : [part]
       return names.map((each) => (folder === root ? folder : `${folder}/`) + each)
     })
     if (found.length > mostFiles || room <= 0) return
@@ -214,16 +218,15 @@ function settingsIn(file: string) {
   }
 }
 
-function namesIn(folder: string, most = mostNames): readonly string[] {
-  const names: string[] = []
+function entriesIn(folder: string, most = mostNames): readonly Dirent[] {
+  const found: Dirent[] = []
   try {
     using entries = opendirSync(folder, { bufferSize: 1000 })
-    for (let entry = entries.readSync(); entry && names.length < most; entry = entries.readSync())
-      names.push(entry.name)
+    for (let entry = entries.readSync(); entry && found.length < most; entry = entries.readSync()) found.push(entry)
   } catch {
     // no folder, or a closed one
   }
-  return names
+  return found
 }
 
 /** The place itself, what it lies in, or what lies right in it has a repository from before that time. */
@@ -231,8 +234,8 @@ function isOldProject(file: string, temporary: readonly string[], begun: number)
   const isOld = (folder: string) => (entryOf(path.join(folder, '.git'))?.birthtimeMs ?? begun) < begun
   for (let folder = file; !temporary.includes(folder) && folder !== path.dirname(folder); folder = path.dirname(folder))
     if (isOld(folder)) return true
-  const names = namesIn(file, mostFiles + 1)
-  return names.length > mostFiles || names.some((name) => isOld(path.join(file, name)))
+  const entries = entriesIn(file, mostFiles + 1)
+  return entries.length > mostFiles || entries.some(({ name }) => isOld(path.join(file, name)))
 }
 
 export const secretVariablesIn = (env: NodeJS.ProcessEnv): string[] =>
