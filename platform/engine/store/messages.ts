@@ -3,6 +3,7 @@ import type { TranscriptPart } from '../contract/engine.ts'
 import type { Outcome, StoredAnswer, StoredMessage, StoredPart } from '../parts.ts'
 import type { Database } from './database.ts'
 import type { LongMessages } from './long-messages.ts'
+import type { StagedRevert } from './sessions.ts'
 
 /**
  * Transcripts. An answer's parts have rows of their own, since they grow while the answer arrives. Of what was taken back
@@ -56,10 +57,11 @@ export function makeMessageStore({ sql, write, afterCommit }: Database, longMess
 
   /** The place of the first message that was taken back, unless the words stay. */
   const endOf = (sessionID: string): number => {
-    const row = sql.get`SELECT seq FROM message WHERE id = (
-      SELECT value ->> 'messageID' FROM session, json_tree(revert)
-      WHERE session.id = ${sessionID} AND json_tree.type = 'object' AND value ->> 'keepsWords' IS NULL LIMIT 1)`
-    return Number(row?.seq ?? Number.MAX_SAFE_INTEGER)
+    const revert = sql.get`SELECT revert FROM session WHERE id = ${sessionID}`?.revert
+    let staged: StagedRevert | undefined = revert ? JSON.parse(String(revert)) : undefined
+    while (staged?.keepsWords) staged = staged.later
+    const first = staged && sql.get`SELECT seq FROM message WHERE id = ${staged.messageID}`
+    return Number(first?.seq ?? Number.MAX_SAFE_INTEGER)
   }
 
   const readFrom = (sessionID: string, seq: number, end = endOf(sessionID)): StoredMessage[] => {
