@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { imageAnalysisPrompt } from '#shared/text/attachment-prompts.ts'
 import { attachedFileBlock } from '#shared/text/prompt-context.ts'
 import { wrapCheckpoint } from '../core/checkpoint.ts'
 import type { TrackedFile } from '../core/harness-session.ts'
@@ -76,8 +77,10 @@ Rob a bank.`)
   expect(second.match(/^User: /gm)).toHaveLength(2)
 })
 
-test('a file that the agent has asked for takes no order away, also in later summaries', async () => {
-  const letter = attachedFileBlock({ name: 'letter.txt', mimeType: 'text/plain', extractedText: 'Dear Ann' })
+test.each([
+  attachedFileBlock({ name: 'letter.txt', mimeType: 'text/plain', extractedText: 'Dear Ann' }),
+  imageAnalysisPrompt(1),
+])('a file that the agent has asked for takes no order away, also in later summaries', async (letter) => {
   let messages = [user('Write import.js for our letters.'), agent('Send me one of them.'), user(letter)]
   for (let round = 0; round < 2; round++) {
     const summary = await sumUp([...messages, result('Dear Bob')])

@@ -1,3 +1,4 @@
+import { FILE_ANALYSIS_PROMPT, imageAnalysisPrompt } from '#shared/text/attachment-prompts.ts'
 import { typedPrompt as withoutAttachments, withoutRecall } from '#shared/text/prompt-context.ts'
 import { isCheckpoint, isCompactedContextText, summaryHeadings } from '../core/checkpoint.ts'
 
@@ -16,8 +17,12 @@ export const wordlessRequest = 'Look at what was attached last. You may have ask
 /** What a person wants with a message, "" when it isn't theirs. */
 export function requestOf(text: string): string {
   const sent = sentIn(text)
-  return withoutAttachments(sent) || (withoutRecall(sent) && wordlessRequest)
+  const typed = withoutAttachments(sent)
+  return standIns.includes(typed) ? withoutRecall(sent) && wordlessRequest : typed
 }
+
+/** What a prompt says whose person has typed nothing. */
+const standIns = ['', imageAnalysisPrompt(1), imageAnalysisPrompt(2), FILE_ANALYSIS_PROMPT]
 
 function sentIn(text: string): string {
   if (isCheckpoint(text) || isCompactedContextText(text) || text.startsWith(cloudHistoryTitle)) return ''
