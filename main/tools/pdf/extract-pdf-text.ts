@@ -4,15 +4,9 @@ import { messageOf } from '#shared/text/message-of.ts'
 import { logNonFatalError } from '#shared/text/non-fatal.ts'
 import { runInThread } from '../../base/thread.ts'
 import { extractPdfWithPoppler } from './extract-pdf-with-poppler.ts'
-import {
-  formatPdfPages,
-  imagesOf,
-  isLikelyVisualOrScanned,
-  type PdfDocument,
-  type PdfPage,
-  type PdfWish,
-} from './pdf-document.ts'
+import { formatPdfPages, imagesOf, isLikelyVisualOrScanned, type PdfDocument, type PdfWish } from './pdf-document.ts'
 import type { PdfToolLimits } from './run-pdf-tool.ts'
+import { withAllLetters } from './with-all-letters.ts'
 import { withoutRadicals } from './without-radicals.ts'
 
 export class PdfReadError extends Data.TaggedError('PdfReadError')<{
@@ -102,33 +96,6 @@ const engines = {
 } satisfies Record<string, Read>
 
 type Engine = keyof typeof engines
-
-/** Those of Hindi, Bengali, Tamil, Thai and their relatives, as far as Burmese and Khmer. */
-const joinedLetters = /[\u0900-\u109f\u1780-\u17ff]/g
-
-/**
- * Fonts draw several letters of Hindi or Thai as one sign. Files tell beside it which they are, where the library doesn't look:
- * "बिल" (bill) becomes "बल" (strength). Poppler does, but mixes columns, so it reads only pages with many such letters.
- */
-async function withAllLetters(
-  document: PdfDocument,
-  pdf: Uint8Array | string,
-  limits: PdfToolLimits,
-): Promise<PdfDocument> {
-  const isInParts = ({ isFilledIn, text }: PdfPage) =>
-    !isFilledIn && (text.match(joinedLetters)?.length ?? 0) > text.length / 10
-  const pages = document.pages.filter(isInParts).map(({ page }) => page)
-  if (pages.length === 0) return document
-  try {
-    const read = await extractPdfWithPoppler(pdf, { pages: pages.join(',') }, limits)
-    const texts = new Map(read.pages.map(({ page, text }) => [page, text]))
-    return { ...document, pages: document.pages.map((page) => ({ ...page, text: texts.get(page.page) || page.text })) }
-  } catch (error) {
-    limits.signal?.throwIfAborted()
-    logNonFatalError('pdfReader', error, 'poppler')
-    return document
-  }
-}
 
 /** The first engine that can read the file has it, but none gets behind a password. */
 async function readDocument(

@@ -64,18 +64,22 @@ test('a page is read in the order that its file tells', async () => {
 
 test('Hindi has all its letters, and an English page that names it stays as it is', async () => {
   // "B" and "L" draw "बल" (strength). Beside them stands that they mean "बिल" (bill).
-  const letters = '2 beginbfchar <42> <092C> <4C> <0932> endbfchar'
+  const letters = '3 beginbfchar <42> <092C> <4C> <0932> <55> <0941> endbfchar'
   const codes = `begincmap 1 begincodespacerange <00> <FF> endcodespacerange ${letters} endcmap`
   const more = [`<< /Length ${codes.length} >>\nstream\n${codes}\nendstream`]
   const bill = '/Span << /ActualText <FEFF092C093F0932> >> BDC (BL) Tj EMC'
-  const pages = [`BT /F1 12 Tf 72 700 Td ${bill} ET`, `BT /F1 12 Tf 72 700 Td (Read it in English or ) Tj ${bill} ET`]
+  const bird = '[(BU) -101 (LBUL)] TJ' // with a gap that only Poppler takes for a blank
+  const pages = [
+    `BT /F1 12 Tf 72 700 Td ${bill} ( ) Tj ${bird} ET`,
+    `BT /F1 12 Tf 72 700 Td (Read it in English or ) Tj ${bill} ET`,
+  ]
   const { text } = await inspectPdfBuffer(pdf(pages, { font: '/ToUnicode 9 0 R', more }), limits)
-  expect(text).toBe('--- Page 1 ---\nबिल\n\n--- Page 2 ---\nRead it in English or बल')
+  expect(text).toBe('--- Page 1 ---\nबिल बुलबुल\n\n--- Page 2 ---\nRead it in English or बल')
 
   // Poppler doesn't tell what was ticked.
   const ticked = '<< /Subtype /Widget /Rect [150 696 170 712] /FT /Btn /AS /On /V /On /AP << /N << /On 4 0 R >> >> >>'
   const form = { font: '/ToUnicode 7 0 R', page: '/Annots [8 0 R]', more: [...more, ticked] }
-  expect((await inspectPdfBuffer(pdf(pages.slice(0, 1), form), limits)).text).toBe('बल  [x]')
+  expect((await inspectPdfBuffer(pdf(pages.slice(0, 1), form), limits)).text).toBe('बल बुलबुल  [x]')
 })
 
 test('a reader learns that there is more', async () => {

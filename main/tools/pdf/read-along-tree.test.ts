@@ -178,6 +178,18 @@ test.each<[string, readonly (readonly (TextItem | Mark)[])[], Order, string]>([
     'Tea  3 kg  £12.00\nSalt  2 kg  £1.20  ✓',
   ],
   [
+    'a choice with a mark that only tells what one of its signs stands for',
+    [
+      marked(0, at(50, 700, 'Boat')),
+      marked(1),
+      [at(80, 700, 'ໄ'), { type: 'beginMarkedContentProps', tag: 'Span' }, at(85, 700, 'ມ້')],
+      [{ type: 'endMarkedContent' }, at(95, 700, 'ພາຍ')],
+      marked(2, at(50, 688, 'Town')),
+    ],
+    [[0, 1], [2]],
+    'Boat  ໄມ້ພາຍ\nTown',
+  ],
+  [
     'a footer that the tree leaves out, with a mark for each of its words',
     [
       marked(0, ...column(50, left)),

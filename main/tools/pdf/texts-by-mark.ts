@@ -5,6 +5,8 @@ export interface Mark {
   readonly type: string
   /** By which the page's tree names it. Its last digits are a number. */
   readonly id?: string | null
+  /** Of a `Span`, it may only say which letters a sign stands for. */
+  readonly tag?: string
 }
 
 interface TextsByMark {
@@ -38,6 +40,7 @@ export function textsByMark(items: readonly (TextItem | Mark)[], names: Readonly
       open.push(texts)
       isGoingOn = false
     } else if (open.length > 0) open.push(open.at(-1)!)
+    else if (!item.id && item.tag === 'Span') open.push(loose.get(last)!)
     else {
       if (!isGoingOn || !item.id || numberOf(item.id) === 0) unnamed.push([])
       open.push(unnamed.at(-1)!)
