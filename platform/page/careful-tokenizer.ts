@@ -17,10 +17,19 @@ export class CarefulTokenizer extends Tokenizer {
     return isSign ? undefined : token
   }
 
+  /** How much of the source was left behind the last word: in `rows[i](a, b.c)`, which may be code, a bracket follows it. */
+  #leftAfterWord = 0
+
+  override inlineText(source: string): Tokens.Text | undefined {
+    const token = super.inlineText(source)
+    if (token && /[\w)\]]$/.test(token.raw)) this.#leftAfterWord = source.length - token.raw.length
+    return token
+  }
+
   /** Models link to each file by its name, though the format wants one with blanks in `<…>`. */
   override link(source: string): Tokens.Link | Tokens.Image | undefined {
     const link = super.link(source)
-    if (link) return link
+    if (link || source.length === this.#leftAfterWord) return link
     const [whole, label, file] = linkToFile.exec(source) ?? []
     const mended = whole && super.link(`${label}(<${file}>)`)
     return mended ? { ...mended, raw: whole } : undefined

@@ -38,7 +38,7 @@ const outputsOf = perItem(
 const madeForPeople = /\.(?:csv|docx?|od[pst]|pdf|pptx?|rtf|xlsx?|avif|gif|jpe?g|png|svg|webp)\b/i
 /** Tells quickly which answers are worth reading: a long chat has thousands, and many speak of pictures. */
 const mayLinkToOne = new RegExp(
-  String.raw`\](?:\((?:\([^()\n]*\)|[^()\n])*|:\s(?:<[^>\n]*|[^\s\]]*))${madeForPeople.source}`,
+  String.raw`\](?:\((?:\([^()\n]*\)|[^()\n])*|:\s(?:<[^<>\n]*|[^\s\]]*))${madeForPeople.source}`,
   'i',
 )
 

@@ -50,8 +50,8 @@ test.each([
     'Paragraph(Link:My list.csv(a) Image:Size (1).png Link:C:\\My notes\\c.md:12(c))',
   ],
   [
-    '[a](b "c d.txt") [1](see Appendix A) [2](Part 1: plan.md)',
-    'Paragraph(Link:b(a) [1](see Appendix A) [2](Part 1: plan.md))',
+    '[a](b "c d.txt") [1](see Appendix A) [2](Part 1: plan.md) f[i](a, b.c)',
+    'Paragraph(Link:b(a) [1](see Appendix A) [2](Part 1: plan.md) f[i](a, b.c))',
   ],
   ['<b> [a](file:///b/My list.csv)', 'Paragraph(<b> [a](file:///b/My list.csv))'],
   ['[`a.ts`](vscode://file/a.ts)', 'Paragraph(InlineCode:a.ts (InlineCode:vscode://file/a.ts))'],
