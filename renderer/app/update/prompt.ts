@@ -74,7 +74,7 @@ export const promptHandlers: AppHandlers<PromptMessages> = {
     if (!isShown && !(id in model.backgroundThreads)) return model
     const settled = accepted ? setTurn(model, id, { submitting: false }) : dropPrompt(model, id)
     if (!accepted && sent?.begins && !isKeptInCloud(model)) return beginAnew(settled, sent, fresh)
-    const end = isKeptInCloud(model) && endRefusedTurn(turnOf(model, id), turnOf(settled, id))
+    const end = endRefusedTurn(turnOf(model, id), turnOf(settled, id))
     if (!isShown) return [settled, end]
     const refused = accepted ? undefined : settled.messages.at(-1)
     if (!sent || refused?.role !== 'user') return [settled, end, FollowThread(), FocusComposer()]

@@ -2,7 +2,6 @@ import { set } from '#platform/page/index.ts'
 import { activityDurationMs, closeRunningThoughts } from '#shared/contracts/activity-timeline.ts'
 import type { TurnStats } from '#shared/contracts/turn-stats.ts'
 import type { AgentWorkerEvent } from '#shared/ipc/events.ts'
-import { isKeptInCloud } from '../../model/account.ts'
 import type { AppModel } from '../../model/app-model.ts'
 import type { AppStep } from '../../model/app-shape.ts'
 import { RememberStats, StreamDelta } from '../../model/commands/page.ts'
@@ -55,11 +54,11 @@ function endTurn(model: AppModel, turn: Turn, event: EndedEvent, at: number): Ap
   return reply ? keepReply(ended, turn, reply, event.ending, at) : [ended]
 }
 
-/** The model once a turn has left this reply. Where there is an account, it is stored in the cloud. */
+/** The model once a turn has left this reply. The account in which it was asked for gets it, also if that was left for "Local". */
 function keepReply(model: AppModel, turn: Turn, reply: AppMessage, ending: string, at: number): AppStep {
   const { activeTurnId: turnId, conversationId, cwd } = turn
   const { activity, errorText, isPartial, stats, text } = reply
-  const isSaved = isKeptInCloud(model) && turnId !== '' && !reply.staysHere
+  const isSaved = turnId !== '' && !reply.staysHere
   const summary = model.conversations.find(({ id }) => id === conversationId)
   const conversations = summary
     ? upsertConversationSummary(model.conversations, { ...summary, updatedMs: at })
@@ -89,7 +88,7 @@ function beginNextAnswer(model: AppModel, { conversationId, cwd, messages }: Tur
   const { awaitedTurnId = '', ...reply } = messages[place]!
   const turnId = reply.isPartial ? '' : awaitedTurnId // another window has begun it, and saves it
   const { attachments, text } = messages[place - 1]!
-  const isSaved = isKeptInCloud(model) && conversationId !== '' && turnId !== '' && !reply.staysHere
+  const isSaved = conversationId !== '' && turnId !== '' && !reply.staysHere
   const prompt = { conversationId, turnId, text, attachments, cwd, model: reply.model }
   return [
     setTurn(model, conversationId, { messages: messages.with(place, reply), activeTurnId: turnId, streaming: true }),

@@ -564,6 +564,11 @@ test('who logs in while an agent answers has all of it here, and the account not
   expect(left.model.messages).toEqual([])
 })
 
+test('who goes to "Local" while an agent answers finds the whole answer in the account', () => {
+  const auth = { kind: 'auth', state: 'local_only', accountId: '', email: 'ada@example.org', label: '' } as const
+  expect(play(atWork(signedIn), auth, ended('finished', 'Done')).names).toContain('SaveAppAssistantTurn')
+})
+
 test('a refused prompt says why where it was sent', () => {
   const error = (conversationId?: string): AgentWorkerEvent => ({ kind: 'error', message: 'Log in.', conversationId })
   expect(play(atWork(local), error()).model.attachmentError).toBe('Log in.')
