@@ -7,7 +7,7 @@ import type { PdfToolLimits } from './run-pdf-tool.ts'
 /**
  * Fonts draw several letters of Hindi or Thai as one sign. Some files tell beside it which they are, where the library doesn't
  * look: "बिल" (bill) becomes "बल" (strength). Poppler does, but mixes columns, so it reads only pages with many such letters,
- * and counts only where it finds others.
+ * and counts only where it finds more.
  */
 export async function withAllLetters(
   document: PdfDocument,
@@ -26,9 +26,7 @@ export async function withAllLetters(
     const better = new Map<number, PdfPage>()
     for (const { page: number, text } of read.pages) {
       const page = known.get(number)
-      if (page && text && joinedLettersIn(text) !== joinedLettersIn(page.text)) {
-        better.set(number, { ...page, text: withoutGaps(text, page.text) })
-      }
+      if (page && hasMoreLetters(text, page.text)) better.set(number, { ...page, text: withoutGaps(text, page.text) })
       await giveWay()
     }
     return { ...document, pages: document.pages.map((page) => better.get(page.page) ?? page) }
@@ -39,8 +37,15 @@ export async function withAllLetters(
   }
 }
 
-/** Those of Hindi, Bengali, Tamil, Thai and their relatives, as far as Burmese and Khmer. In any order, as columns may be mixed. */
-const joinedLettersIn = (text: string) => (text.match(/[\u0900-\u109f\u1780-\u17ff]/g) ?? []).sort().join('')
+/** Those of Hindi, Bengali, Tamil, Thai and their relatives, as far as Burmese and Khmer. */
+const joinedLettersIn = (text: string) => text.match(/[\u0900-\u109f\u1780-\u17ff]/g) ?? []
+
+/** Whether one of these letters stands more often in the text. */
+function hasMoreLetters(text: string, known: string): boolean {
+  const others = Map.groupBy(joinedLettersIn(known), (letter) => letter)
+  const found = Map.groupBy(joinedLettersIn(text), (letter) => letter)
+  return [...found].some(([letter, { length }]) => length > (others.get(letter)?.length ?? 0))
+}
 
 /** Poppler may put a blank behind a sign above or below a letter, in the middle of a word that the library has as a whole. */
 function withoutGaps(text: string, known: string): string {
