@@ -112,6 +112,8 @@ class LineJudge {
   /** For how many more commands there is time, here and in lines within this one. */
   readonly #room: { left: number }
   readonly #rounds: LoopRounds
+  /** Absolute names with stars, of which `mkdir` makes one in each round of a loop. */
+  readonly #made = new Set<string>()
   /** Variables that end with it, if this is the line of a function. */
   readonly #ofFunction: string[] = []
 
@@ -450,6 +452,8 @@ class LineJudge {
     if (startsAnother(name)) return this.#judgeStarter(name, args, around, part)
     if (runsCode(name) && (isCodeHidden(args, part) || this.#isCodeFetched(part))) return unclear
     const call = { ...this.#callOf(name, args, around, part), isOfProject }
+    if (name === 'mkdir')
+      for (const made of operandsOf(args).filter(isPattern)) this.#made.add(folder.pathOf(made) ?? '')
     return [
       ...(runsCode(name) ? effectsOfCode(call) : []),
       ...(this.#tellsSecret(name, part) ? [{ effect: 'private' } as const] : []),
@@ -554,6 +558,7 @@ class LineJudge {
       isOfProject: false,
       ...(input !== undefined && { input }),
       isPlain: around.isPlain && around.folder.kindOf('.') === 'own',
+      isMade: (place) => this.#made.has(around.folder.pathOf(place) ?? place),
       isForTests: ['RAILS_ENV', 'MIX_ENV'].some((variable) => around.variables.get(variable) === 'test'),
       secretVariables: this.#values.secretVariables(around),
       wordsByFiles: () => this.#values.wordsByFiles(part, around),

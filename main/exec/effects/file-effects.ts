@@ -1,5 +1,5 @@
 import path from 'node:path'
-import { fillings, folderLeftOf, foundAmong, isFilledIn, namesAmong, withFoundAs } from './fillings.ts'
+import { fillings, folderLeftOf, found, foundAmong, isFilledIn, namesAmong, withFoundAs } from './fillings.ts'
 import { anyBelow, foldersOfFind, namesOfFind } from './found-names.ts'
 import { type JudgedEffect, writing } from './judged-effect.ts'
 import { isPattern, namesInBraces } from './key-places.ts'
@@ -57,14 +57,26 @@ function goalsOf({ args, name }: ProgramCall): readonly [sources: readonly strin
   return [isAnyNumber ? names : names.slice(0, -1), names.slice(-1)]
 }
 
+/**
+ * `mv "$f" "$d/$f"` is `mv "$f" "$d/"`. There, and behind `mkdir -p "$d"`, stars stand for no file: into such folders, pictures
+ * are sorted.
+ */
+function folderIn(place: string, sources: readonly string[], { isMade }: ProgramCall): string {
+  // Two names that can't be read aren't the same.
+  const name = path.posix.basename(place)
+  const keepsName = !isFilledIn(name) && sources.some((source) => path.basename(source) === name)
+  const folder = keepsName ? `${path.posix.dirname(place)}/` : place
+  if (isFilledIn(folder)) return folder
+  const isOfStars = path.posix.basename(folder).includes('*') && sources.some(isPattern)
+  return isOfStars && (folder.endsWith('/') || isMade(folder)) ? `${path.posix.dirname(folder)}/${found}/` : place
+}
+
 /** A folder takes in what comes there under its own name. What a whole folder brings along, nobody names. */
 function arriving(sources: readonly string[], place: string, call: ProgramCall): readonly JudgedEffect[] {
-  // `mv "$f" "$d/$f"` is `mv "$f" "$d/"`. Two names that can't be read aren't the same.
-  const name = path.posix.basename(place)
-  const keepsName = isFilledIn(place) && !isFilledIn(name) && sources.some((source) => path.basename(source) === name)
-  const goal = keepsName ? path.posix.dirname(place) : place
+  const goal = folderIn(place, sources, call)
   // `cp -n` and `mv -n` leave alone what is there.
-  if (/^(?:cp|mv)$/.test(call.name) && hasOption(call.args, 'n', 'no-clobber')) return copyingInto(goal, call)
+  if (/^(?:cp|mv)$/.test(call.name) && hasOption(call.args, 'n', 'no-clobber'))
+    return copyingInto(isPattern(goal) ? path.posix.dirname(goal) : goal, call)
   const isFolder = call.isFolder(goal)
   // Whatever comes there, this file goes. Behind stars there may be folders, too: `for d in */; do cp LICENSE "$d"; done`.
   if (!isFolder && call.isThere(goal))
@@ -75,7 +87,9 @@ function arriving(sources: readonly string[], place: string, call: ProgramCall):
     const isDeep = source.includes('/**/') && !bringsFolders(call)
     const namesakesOf = isDeep && isFolder && call.pathOf(source)
     const files = namesHost(source) ? nameElsewhere(source) : isDeep ? [source] : call.filesNamed(source)
-    const names = isFolder ? files.map((file) => `${goal}/${path.basename(file)}`) : [goal]
+    // Where only the shell knows the folder, one is like the other.
+    const each = isFilledIn(goal) ? files.slice(0, 1) : files
+    const names = isFolder ? each.map((file) => `${goal}/${path.basename(file)}`) : [goal]
     const isNamed = names.length > 0 && !isFilledIn(source) && ![source, ...names].some(call.isFolder)
     if (!isNamed) return copyingInto(goal, call)
     const replaced = names.flatMap((name) => call.replacing(name))
@@ -92,7 +106,7 @@ function calledAlike(source: string, goal: string, call: ProgramCall): readonly 
   if (!isFilledIn(goal) || isFilledIn(source) || namesAmong(goal).length > 0) return []
   const isComing = (file: string) => call.isThere(`${path.dirname(source)}/${path.basename(file)}`)
   const there = call.filesNamed(`${withFoundAs(goal, '*')}/${path.basename(source)}`)
-  return there.filter(isComing).flatMap((file) => call.changing(file))
+  return there.filter(isComing).flatMap((file) => call.replacing(file))
 }
 
 /** In each folder that stars stand for. */
@@ -269,7 +283,10 @@ export const fileJudges: Readonly<Record<string, Judge>> = {
   mv: movingAll,
   truncate: replacingAll,
   tee: (call) => writing(hasOption(call.args, 'a', 'append') ? changingAll(call) : replacingAll(call)),
-  ...forAll(['touch', 'mkdir', 'mkfifo'], changingAll),
+  ...forAll(['touch', 'mkfifo'], changingAll),
+  // Where stars stand for too many names, their folder tells whose they are. No file changes.
+  mkdir: (call) =>
+    operandsOf(call.args).flatMap((file) => (isPattern(file) ? leaving(file, call) : call.changing(file))),
   // What they make of a file gets another name.
   ...forAll(['gzip', 'gunzip', 'bzip2', 'xz', 'rename'], (call) => [unnamed, ...changingAll(call)]),
   ...forAll(['dos2unix', 'crudini'], replacingAll),

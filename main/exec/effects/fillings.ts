@@ -65,10 +65,8 @@ const knownChange = /^(?:|:\?.*|:-[\w./-]*|(?:%%?|##?).+|\/\/?[^/]+(?:\/[^/]*)?|
 
 const longestChanged = 300
 
-/**
- * What `${a%.js}`, `${a##*\/}`, `${a/b/c}` and `${a,,}` make of a value. `isWhole`: no ending follows, as in `"${f%%_*}.pdf"`.
- */
-export function changedBy(change: string, value: string, isWhole = false): string {
+/** What `${a%.js}`, `${a##*\/}`, `${a/b/c}` and `${a,,}` make of a value. */
+export function changedBy(change: string, value: string): string {
   // Behind the last slash stands a name.
   if (isFilledIn(value) && !isFound(value)) return change === '##*/' ? found : unknown
   // In names that were found, `?` stands for a blank.
@@ -91,12 +89,15 @@ export function changedBy(change: string, value: string, isWhole = false): strin
   // One sign takes away as little as it can, two take as much.
   const inOrder = isEnd === (sign.length === 1) ? places.toReversed() : places
   const fits = patternOf(pattern, true)
-  const place = inOrder.find((at) => fits.test(isEnd ? value.slice(at) : value.slice(0, at)))
-  const rest =
-    place === undefined ? heldByStar(value, pattern, isEnd) : isEnd ? value.slice(0, place) : value.slice(place)
-  // A name that ends so is hardly that of a file: into such folders, pictures are sorted.
-  const isOfFolder = isWhole && /^%(?!\.).*\*$/s.test(change) && rest.endsWith('*')
-  return isOfFolder ? rest.slice(0, rest.lastIndexOf('/') + 1) + found : rest
+  // `patternOf` takes any sign for one of `[0-9]`.
+  const place = /\[/.test(pattern)
+    ? undefined
+    : inOrder.find((at) => fits.test(isEnd ? value.slice(at) : value.slice(0, at)))
+  if (place === undefined) return heldByStar(value, pattern, isEnd)
+  const [start, end] = [value.slice(0, place), value.slice(place)]
+  // `${f%-*}` of `letter-*.pdf` may be `letter-2023`.
+  const isHeld = sign.length === 1 && !pattern.includes('/') && (isEnd ? end : start).includes('*')
+  return isEnd ? start + (isHeld ? '*' : '') : (isHeld ? '*' : '') + end
 }
 
 /** What `${f%%_*}` leaves of `*.jpg`: its star may stand for what is to go, but never for a slash. */
@@ -104,7 +105,7 @@ function heldByStar(value: string, pattern: string, isEnd: boolean): string {
   const star = value.indexOf('*', value.lastIndexOf('/') + 1)
   if (star < 0 || pattern.includes('/')) return value
   if (!pattern.includes('*')) return besideStar(value, pattern)
-  return isEnd && !value.endsWith('*') ? value.slice(0, star + 1) : value
+  return isEnd ? value.slice(0, star + 1) : `*${value.slice(star + 1)}`
 }
 
 /** What is to go may begin or end in a star: `*copy*` is also `* copy*`. */

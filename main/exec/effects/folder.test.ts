@@ -42,8 +42,13 @@ test('what a line takes away is named, also where only the shell knows the name'
     'for f in a*; do mv "$f" "${f// /_}"; done': 'a*',
     'for f in *.pdf; do mv "$f" "${f%%_*}.txt"; done': '*.txt',
     'for f in *.pdf; do cp "$f" "${f##*/}.txt"; done': '*.pdf.txt',
-    // Where files are sorted into folders, only one of the same name can be in the way. It is kept, and nobody is asked.
-    'for f in *.txt; do d="${f%%_*}"; mkdir -p "$d"; mv "$f" "$d"; mv "$f" "$d/$f"; done': '',
+    'for f in old/*.txt; do cp "$f" "${f#*_}"; done': '*.txt',
+    'for f in a-*.txt; do cp "$f" "${f%-*}.txt"; done': 'a*.txt',
+    'for f in a*.txt; do cp "$f" "${f%%[0-9]*}.txt"; done': 'a*.txt',
+    // Where files are sorted into folders, only one of the same name can be in the way.
+    'for f in *.txt; do d="${f%%_*}"; mkdir -p "$d"; mv "$f" "$d"; mv "$f" "$d/$f"; done': 'old/a.txt',
+    'for f in *.txt; do rm -r "${f%%_*}"; done': '*',
+    'for f in */*/*; do cp a.txt "${f%/*}/b.txt"; done': '*/*/b.txt',
     'for d in {old,data}; do cp b.txt "$d/a.txt"; done': 'old/a.txt data/a.txt',
     'for f in {a,b}.{txt,pdf}; do cp data/x "$f"; done': 'a.txt a.pdf b.txt b.pdf',
     'for f in *.TXT; do rm "${f,,}"; done': '*.txt',
@@ -115,6 +120,12 @@ test('in folders that only the shell will know, files are kept that are called l
     // What is new there, only a second look finds.
     expect(effects.some(({ effect, endangers }) => effect === 'changes' && !endangers)).toBe(true)
   }
+})
+
+test('also among thousands of folders, it is told what a loop takes from them', () => {
+  const { cwd, judge } = startProject(Array.from({ length: 2001 }, (_, index) => `${index}/a`))
+  const effects = judge('for d in */; do (cd "$d" && rm a); done')
+  expect(effects).toContainEqual(expect.objectContaining({ effect: 'deletes', endangers: [`${cwd}/*/a`] }))
 })
 
 test('a list in a file may name any', () => {

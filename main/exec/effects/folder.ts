@@ -91,8 +91,10 @@ export function folderAt(cwd: string | undefined, places: Places): Folder {
     }
   }
   /** A link is deleted where it lies. So where a name stands for too many files, their folder tells whose they are. */
-  const deletingAt = (place: string): readonly JudgedEffect[] =>
-    places.filesNamed(pathOf(place) ?? '') ? changingAt(place) : deletingAt(path.posix.dirname(place))
+  const deletingAt = (place: string): readonly JudgedEffect[] => {
+    const file = pathOf(place) ?? ''
+    return places.filesNamed(file) ? changingAt(place) : deletingAt(path.posix.dirname(file))
+  }
   /** What another command has found may be any name, or none: `rm "data/$f"`, `rm -r "$OUT/usr"`. */
   const readingsOf = (place: string): readonly string[] => {
     const rest = withoutFound(place)

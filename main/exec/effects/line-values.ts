@@ -55,10 +55,9 @@ export class LineValues {
 
   /** Puts in what is known. A variable can make several words, unless it stands between quotation marks. */
   fill(word: string, around: Surroundings): readonly string[] {
-    const filled = word.replace(fillings, (filling, name: string, start: number) => {
+    const filled = word.replace(fillings, (filling, name: string) => {
       const inner = this.partsIn(name)
-      const isWhole = '/'.startsWith(word.charAt(start + filling.length))
-      const value = inner ? this.#outputOf(inner) : this.#changedValueOf(name, around, isWhole)
+      const value = inner ? this.#outputOf(inner) : this.#changedValueOf(name, around)
       return isQuoted(filling) ? value : value.replace(/\s+/g, between)
     })
     if (assignment.test(word)) return [withinFolder(filled.replaceAll(between, ' '))]
@@ -72,12 +71,12 @@ export class LineValues {
   }
 
   /** `name%.js` */
-  #changedValueOf(filled: string, around: Surroundings, isWhole: boolean): string {
+  #changedValueOf(filled: string, around: Surroundings): string {
     const [, name = '', change = ''] = /^(@|\w*)(.*)$/s.exec(filled) ?? []
     const value = this.valueOf(name, around)
     // Without a value the command doesn't run.
     if (change.startsWith(':?')) return value || found
-    if (!change.startsWith(':-')) return change ? changedBy(change, value, isWhole) : value
+    if (!change.startsWith(':-')) return change ? changedBy(change, value) : value
     const instead = change.slice(2)
     // What the line sets may be set only in some cases.
     return around.variables.has(name) && value !== instead ? unknown : value || instead

@@ -235,7 +235,7 @@ function isOldProject(file: string, temporary: readonly string[], begun: number)
   for (let folder = file; !temporary.includes(folder) && folder !== path.dirname(folder); folder = path.dirname(folder))
     if (isOld(folder)) return true
   const entries = entriesIn(file, mostFiles + 1)
-  return entries.length > mostFiles || entries.some(({ name }) => isOld(path.join(file, name)))
+  return entries.length > mostFiles || entries.some((entry) => !entry.isFile() && isOld(path.join(file, entry.name)))
 }
 
 export const secretVariablesIn = (env: NodeJS.ProcessEnv): string[] =>

@@ -15,6 +15,8 @@ export interface ProgramCall extends Folder {
   readonly isPlain: boolean
   /** The line says so: `RAILS_ENV=test`. */
   readonly isForTests: boolean
+  /** Whether a name with stars stands for folders that `mkdir` has made before it. */
+  readonly isMade: (place: string) => boolean
   /** Variables of its environment that hold keys or passwords. */
   readonly secretVariables: readonly string[]
   /** How it is called, with what its variables get from a file of settings that the line reads. */
