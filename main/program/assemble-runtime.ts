@@ -223,8 +223,8 @@ export function assembleRuntime(world: World): DesktopRuntime {
     get recentCwds() {
       return folder.recent
     },
-    get wasOpenedHere() {
-      return folder.wasOpenedHere
+    get folderChosenHere() {
+      return folder.chosenHere
     },
     folderHearing: (conversationId) => folder.hearingFor(conversationId),
     applyWorkingDirectory: (path) => folder.open(path),

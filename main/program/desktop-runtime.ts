@@ -91,8 +91,8 @@ export interface DesktopRuntime {
   readonly activeCwd: string
   /** Newest first; begins with the active folder. */
   readonly recentCwds: readonly string[]
-  /** Whether the active folder was opened in the window in which the person works now. */
-  readonly wasOpenedHere: boolean
+  /** The folder that was chosen last, if that was in the window in which the person works now. */
+  readonly folderChosenHere: string | undefined
   /** While the folder that was chosen for a chat hasn't answered. Fails without an answer, until another one is chosen. */
   folderHearing(conversationId: string): Promise<void>
   /** False when it is no folder, or when the shown turn still works in the old one. */

@@ -2,7 +2,7 @@ import type { ShellApp, ShellDialogs, ShellWindow } from '#platform/shell/types.
 
 interface Surroundings {
   readonly app: Pick<ShellApp, 'quit'>
-  readonly dialogs: Pick<ShellDialogs, 'message'>
+  readonly dialogs: Pick<ShellDialogs, 'message' | 'bringForward'>
   /** What would end with the program. */
   readonly work: () => 'agent' | 'command' | null
   readonly primaryWindow: () => ShellWindow | null
@@ -25,7 +25,7 @@ const untilNextTry = 10_000
 
 /** Quits the program for a person who has closed its last window or chosen "Quit". While something works, asks first. */
 export function leaving({ app, dialogs, primaryWindow, show, work }: Surroundings): () => Promise<void> {
-  let isAsking = false
+  let question: Promise<number> | undefined
   /** Until the new window shows its page. One that closes before has found no screen, as after a remote session. */
   let isOpening = false
   let nextTry: NodeJS.Timeout | undefined
@@ -41,7 +41,7 @@ export function leaving({ app, dialogs, primaryWindow, show, work }: Surrounding
 
   return async () => {
     clearTimeout(nextTry)
-    if (isAsking) return // the question may have been the last window itself
+    if (question) return dialogs.bringForward(primaryWindow(), question) // it may have been the last window itself
     const atWork = work()
     if (!atWork) return app.quit()
     if (isOpening) {
@@ -49,8 +49,7 @@ export function leaving({ app, dialogs, primaryWindow, show, work }: Surrounding
       nextTry = setTimeout(open, untilNextTry)
       return
     }
-    isAsking = true
-    const question = dialogs.message(primaryWindow(), {
+    question = dialogs.message(primaryWindow(), {
       kind: 'warning',
       title: 'Vantrel',
       ...questions[atWork],
@@ -60,7 +59,7 @@ export function leaving({ app, dialogs, primaryWindow, show, work }: Surrounding
     })
     // Where nobody can be asked any more, the computer is shutting down.
     const answer = await question.catch(() => 1)
-    isAsking = false
+    question = undefined
     if (answer === 1) app.quit()
     else open()
   }

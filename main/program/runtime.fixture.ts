@@ -79,7 +79,7 @@ const signedOut = {
 } as unknown as CloudAccount
 
 /** A window whose page notes everything that it is told, on whatever channel. */
-class TestPage extends Events<{ 'load-finished': [] }> {
+export class TestPage extends Events<{ 'load-finished': [] }> {
   readonly told: object[] = []
   readonly window = Object.assign(new Events(), { page: this, isFocused: () => true }) as unknown as ShellWindow
 

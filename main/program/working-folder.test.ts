@@ -1,15 +1,13 @@
 import { mkdirSync, rmdirSync, symlinkSync } from 'node:fs'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { Events } from '#platform/shell/emitter.ts'
-import type { ShellWindow } from '#platform/shell/types.ts'
 import { folderIsAway } from '#shared/text/turn-refusals.ts'
 import { openWorkspace } from '../base/env/launch-workspace.ts'
 import { hearFrom, isSilent } from '../base/files/resolve-directory.ts'
 import { openDesktopStore } from '../base/settings/desktop-store.ts'
 import { desktopShell } from '../base/shell.ts'
 import type { PdfText } from './prompts/attached-pdfs.ts'
-import { startTestRuntime } from './runtime.fixture.ts'
+import { startTestRuntime, TestPage } from './runtime.fixture.ts'
 import { WorkingFolder } from './working-folder.ts'
 
 const drive = vi.hoisted(() => ({ isBack: Promise.withResolvers<void>() }))
@@ -267,8 +265,25 @@ test('who comes back to a window finds the folder that was chosen there, though 
   comeBack()
   await page.hears({ kind: 'git' }) // what a change would bring has time to come
   expect(runtime.activeCwd).toBe(shop)
-  const other = Object.assign(new Events(), { page: new Events() }) as unknown as ShellWindow
-  runtime.windowBus.attachWindowListeners(other)
+  const answer = Promise.withResolvers<string[]>()
+  const dialog = vi.spyOn(desktopShell.dialogs, 'open').mockReturnValue(answer.promise)
+  onTestFinished(() => dialog.mockRestore())
+  const choice = runtime.pickWorkingDirectory()
+  runtime.windowBus.attachWindowListeners(new TestPage().window) // the person goes there before they choose
   comeBack()
+  await vi.waitFor(() => expect(runtime.activeCwd).toBe(before))
+  answer.resolve([shop])
+  await choice
+  expect(runtime.activeCwd).toBe(before)
+  runtime.windowBus.attachWindowListeners(page.window)
+  comeBack()
+  await vi.waitFor(() => expect(runtime.activeCwd).toBe(shop))
+
+  dialog.mockResolvedValue([before])
+  const next = runtime.pickWorkingDirectory()
+  say({ method: 'setConversation', conversationId: 'shop' })
+  await next
+  expect(runtime.activeCwd).toBe(shop)
+  say({ method: 'setConversation', conversationId: '' }) // the new chat, for which it was
   await vi.waitFor(() => expect(runtime.activeCwd).toBe(before))
 })

@@ -14,10 +14,10 @@ export type FolderSwitch =
   | { readonly ok: true; readonly cwd: string /** The person was asked. */; readonly prompted: boolean }
   | { readonly ok: false; readonly reason: 'invalid' | 'apply_failed' | 'busy' | 'canceled' }
 
-/** A folder for the chat that was shown when the person last pressed for it. */
-interface Wish {
-  readonly folder: string
+/** What was shown when the person last pressed for a folder: it is for this chat. */
+interface Shown {
   conversationId: string
+  window: ShellWindow | null
 }
 
 interface Hearing {
@@ -32,12 +32,12 @@ export class WorkingFolder {
   /** Were open before, so the person knows them. */
   readonly #trusted: Set<string>
   #state: WorkspaceState
-  /** Where the active folder was opened. */
-  #window: ShellWindow | null = null
+  /** The folder that was chosen last. It opens when its window is in front. */
+  #choice: { readonly folder: string; readonly window: ShellWindow | null } | undefined
   /** Whether the person knows this folder. */
-  #question: { readonly wish: Wish; readonly answer: Promise<number> } | undefined
-  /** The dialog is open, for this chat. */
-  #picking: { conversationId: string; readonly answer: Promise<string[]> } | undefined
+  #question: { readonly folder: string; readonly shown: Shown; readonly answer: Promise<number> } | undefined
+  /** The dialog is open. */
+  #picking: { readonly shown: Shown; readonly answer: Promise<string[]> } | undefined
   /** Of the folder that was chosen last, until it answers or another one opens. */
   #hearing: Hearing | undefined
   /** The folder that was chosen last, also once it is open. */
@@ -60,8 +60,9 @@ export class WorkingFolder {
     return this.#state.recentCwds
   }
 
-  get wasOpenedHere(): boolean {
-    return this.#window !== null && this.#window === this.#getRuntime().windowBus.primaryWindow()
+  get chosenHere(): string | undefined {
+    const { folder, window } = this.#choice ?? {}
+    return window && window === this.#getRuntime().windowBus.primaryWindow() ? folder : undefined
   }
 
   /**
@@ -132,7 +133,7 @@ export class WorkingFolder {
     this.#hearing = undefined
     this.#missing = undefined
     this.#trusted.add(cwd)
-    this.#window = windowBus.primaryWindow()
+    this.#choice = { folder: cwd, window: windowBus.primaryWindow() }
     const before = store.getPrefs()
     this.#state = { cwd, recentCwds: store.saveWorkspaceState(cwd, this.#state.recentCwds) }
     logger.info('workspace', `Switched cwd to ${cwd}`)
@@ -158,6 +159,7 @@ export class WorkingFolder {
     from: 'choice' | 'chat' = 'choice',
   ): Promise<FolderSwitch> {
     const { windowBus } = this.#getRuntime()
+    const shown = { conversationId, window: windowBus.primaryWindow() }
     const refuse = (reason: 'invalid' | 'busy' | 'canceled'): FolderSwitch => {
       // Who says no to another folder has chosen this one.
       windowBus.pushCwdStateToWeb(reason === 'canceled' ? { isChosen: true } : undefined)
@@ -169,10 +171,9 @@ export class WorkingFolder {
     const cwd = resolveDirectory(path)
     if (!cwd) return refuse('invalid')
     const prompted = !this.wasOpened(cwd)
-    const wish = { folder: cwd, conversationId }
-    const answer = prompted ? await this.#ask(wish, from) : 'yes'
+    const answer = prompted ? await this.#ask(cwd, shown, from) : 'yes'
     if (answer !== 'yes') return refuse(answer)
-    return this.#openFor(wish.conversationId, cwd) ? { ok: true, cwd, prompted } : { ok: false, reason: 'apply_failed' }
+    return this.#openFor(shown, cwd) ? { ok: true, cwd, prompted } : { ok: false, reason: 'apply_failed' }
   }
 
   /** The window shows a new chat there, if the person knows the folder or says yes to it. */
@@ -181,8 +182,7 @@ export class WorkingFolder {
     await this.#hear(path, '')
     const folder = resolveDirectory(path)
     if (!folder) return
-    const wish = { folder, conversationId: engine.getActiveConversationId() }
-    if (!this.wasOpened(folder) && (await this.#ask(wish)) !== 'yes') return
+    if (!this.wasOpened(folder) && (await this.#ask(folder, this.#shown())) !== 'yes') return
     engine.setConversation('') // the shown chat stays where it is
     prompts.lookAt('')
     if (this.#choose(folder)) windowBus.sendToFocusedRenderer(DesktopIpcChannels.SHORTCUT, 'new-chat')
@@ -190,44 +190,49 @@ export class WorkingFolder {
 
   /** Lets the person choose one. While the dialog is open, it comes to the front again, and its first caller has the answer. */
   async pick(): Promise<boolean> {
-    const { engine, windowBus } = this.#getRuntime()
     const { dialogs } = desktopShell
-    const window = windowBus.primaryWindow()
-    const shown = engine.getActiveConversationId()
+    const shown = this.#shown()
     if (this.#picking) {
-      this.#picking.conversationId = shown
-      dialogs.bringForward(window, this.#picking.answer)
+      Object.assign(this.#picking.shown, shown)
+      dialogs.bringForward(shown.window, this.#picking.answer)
       return false
     }
     const options = { title: 'Choose Vantrel folder', defaultPath: this.active, folder: true }
-    const picking = { conversationId: shown, answer: dialogs.open(window, options) }
-    this.#picking = picking
-    const [chosen] = await picking.answer.finally(() => {
+    const answer = dialogs.open(shown.window, options)
+    this.#picking = { shown, answer }
+    const [chosen] = await answer.finally(() => {
       this.#picking = undefined
     })
     if (chosen) {
-      const { conversationId } = picking
+      const { conversationId } = shown
       // To a project's path that is typed, some dialogs add the only folder in it.
       const folder = basename(chosen) === '.git' ? dirname(chosen) : chosen
       const heard = this.#hear(folder, conversationId)
       await heard
-      return !this.#isReplaced(heard, conversationId) && this.#openFor(conversationId, folder)
+      return !this.#isReplaced(heard, conversationId) && this.#openFor(shown, folder)
     }
-    windowBus.focusWebInput()
+    this.#getRuntime().windowBus.focusWebInput()
     return false
   }
 
-  /** The person may have gone on to another chat before they chose. That one stays where it is. */
-  #openFor(conversationId: string, path: string): boolean {
-    const { engine, prompts, store } = this.#getRuntime()
+  #shown(): Shown {
+    const { engine, windowBus } = this.#getRuntime()
+    return { conversationId: engine.getActiveConversationId(), window: windowBus.primaryWindow() }
+  }
+
+  /** The person may have gone on to another chat or window before they chose. What is shown there stays where it is. */
+  #openFor({ conversationId, window }: Shown, path: string): boolean {
+    const { engine, prompts, store, windowBus } = this.#getRuntime()
     const shown = engine.getActiveConversationId()
-    if (shown === conversationId || (!conversationId && shown === prompts.begun)) return this.#choose(path)
+    const isNewHere = !conversationId && window === windowBus.primaryWindow() && ['', prompts.begun].includes(shown)
+    if (isNewHere || (conversationId && shown === conversationId)) return this.#choose(path)
     const folder = resolveDirectory(path)
     if (!folder) return false
     const { cwd, recentCwds } = this.#state
     this.#trusted.add(folder)
     this.#state = { cwd, recentCwds: store.saveWorkspaceState(cwd, [folder, ...recentCwds]) }
     if (conversationId) engine.moveConversation(conversationId, folder)
+    else this.#choice = { folder, window }
     return true
   }
 
@@ -244,20 +249,18 @@ export class WorkingFolder {
   }
 
   /** One question at a time. */
-  async #ask(wish: Wish, from: 'choice' | 'chat' = 'choice'): Promise<'yes' | 'busy' | 'canceled'> {
-    const { folder, conversationId } = wish
+  async #ask(folder: string, shown: Shown, from: 'choice' | 'chat' = 'choice'): Promise<'yes' | 'busy' | 'canceled'> {
     const { logger, windowBus } = this.#getRuntime()
     const { dialogs } = desktopShell
-    const window = windowBus.primaryWindow()
     if (this.#question) {
       logger.warn('security', `Ignored concurrent workspace re-root request to ${folder}`)
       if (from === 'chat') return 'busy'
-      if (this.#question.wish.folder === folder) this.#question.wish.conversationId = conversationId
-      dialogs.bringForward(window, this.#question.answer)
+      if (this.#question.folder === folder) Object.assign(this.#question.shown, shown)
+      dialogs.bringForward(shown.window, this.#question.answer)
       return 'busy'
     }
     windowBus.pushCwdStateToWeb() // nothing has changed yet
-    const answer = dialogs.message(window, {
+    const answer = dialogs.message(shown.window, {
       kind: 'warning',
       title: 'Switch Folder',
       message: 'Switch to this folder?',
@@ -266,7 +269,7 @@ export class WorkingFolder {
       defaultId: 0,
       cancelId: 0,
     })
-    this.#question = { wish, answer }
+    this.#question = { folder, shown, answer }
     const isConfirmed = await answer
       .finally(() => {
         this.#question = undefined

@@ -32,7 +32,7 @@ afterAll(() => app.close())
 
 /** Waits for a dialog that shows the text. */
 async function findDialog(text: string): Promise<ShellWindow> {
-  const dialog = await vi.waitUntil(() => app.windows.all().find((other) => other !== window))
+  const dialog = await vi.waitUntil(() => app.windows.all().findLast((other) => other !== window))
   await driver(dialog.page).waitFor('body', text)
   return dialog
 }

@@ -5,7 +5,7 @@ import { chatReference } from '#shared/text/prompt-context.ts'
 import { personLeaves } from '../../base/person.ts'
 import { withoutOpening } from '../../harness/prompt/local-prompt.ts'
 import { conversationArchive } from '../../memory/transcripts/conversation-archive.ts'
-import { startTestRuntime } from '../runtime.fixture.ts'
+import { startTestRuntime, TestPage } from '../runtime.fixture.ts'
 import { readPrompt } from './read-prompt.ts'
 
 const pdf = { id: 'f1', name: 'plan.pdf', mimeType: 'application/pdf', dataBase64: 'JVBERi0=', status: 'ready' }
@@ -263,6 +263,7 @@ test('a conversation goes on in its own folder, and the page shows that', async 
   expect(await ask('c1')).toContain(third)
 
   // Back in the window where another folder was chosen for a new chat.
+  runtime.windowBus.attachWindowListeners(new TestPage().window)
   say({ method: 'setConversation', conversationId: '', cwd: second, isBack: true })
   expect(await ask('c3')).toContain(second)
   expect([runtime.activeCwd, (await runtime.engine.findPlace('c1')).folder]).toEqual([second, third])

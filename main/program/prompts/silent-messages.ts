@@ -42,15 +42,15 @@ export const silentMessages: Readonly<Record<SilentMethod, Handler>> = {
   setConversation: forUsers((runtime, message) => {
     const { engine, localModels, splitRouting, windowBus } = runtime
     const conversationId = textOf(message.conversationId) ?? ''
-    const cwd = trimmedTextOf(message.cwd)
-    // Mostly the person comes back from another program.
-    const isAsBefore = message.isBack === true && conversationId.trim() === engine.getActiveConversationId()
+    const named = trimmedTextOf(message.cwd)
+    const chosen = runtime.folderChosenHere
     // Who comes from the dialog has just chosen a folder, of which the page may not have heard yet.
-    const hasNewerFolder = isAsBefore && runtime.wasOpenedHere
-    const isMoved = !conversationId.trim() && cwd !== undefined && cwd !== runtime.activeCwd && !hasNewerFolder
+    const cwd = message.isBack === true ? (chosen ?? named) : (named ?? chosen)
+    const isMoved = !conversationId.trim() && cwd !== undefined && cwd !== runtime.activeCwd
     runtime.chatStates.lookAt(conversationId.trim())
     runtime.prompts.lookAt(conversationId.trim())
-    if (isAsBefore && !isMoved) return
+    // Mostly the person comes back from another program.
+    if (message.isBack === true && !isMoved && conversationId.trim() === engine.getActiveConversationId()) return
     const knownChildIds = listOf(message.knownChildIds, trimmedTextOf)
     const wasElsewhere = splitRouting.isModelElsewhere()
     engine.setConversation(conversationId)

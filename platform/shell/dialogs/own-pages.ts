@@ -61,17 +61,17 @@ function ownDialog({ windows, worlds }: OwnPageOptions): DialogTool {
     const window = windows.create({ title, width, height, ...place, ...looks })
     shown = window
     return new Promise<T | undefined>((done) => {
-      let answer: T | undefined
       window.on('closed', () => {
         stop()
-        done(answer)
+        done(undefined)
       })
+      // When the browser has crashed, the page comes back empty.
       const stop = worlds.on('ready', (world) => {
         if (world.window !== window) return
-        stop()
         world.on('answer', (given) => {
-          answer = given as T
-          window.close()
+          done(given as T)
+          // By then, who asked has the focus. Else the desktop would first give it to any other window.
+          setImmediate(() => window.close())
         })
         world
           .run(`document.body || new Promise((done) => addEventListener('DOMContentLoaded', () => done()))`)

@@ -55,8 +55,10 @@ export function createFileChooser({ purpose, multiple, name }: ChooserOptions): 
   world.showFolder = (folder) => {
     problem.textContent = folder.problem ?? ''
     if (folder.problem) return
+    // Before the first list is there.
+    const isTypedAlready = shown === '' && path.value !== ''
     shown = folder.path
-    path.value = folder.path
+    if (!isTypedAlready) path.value = folder.path
     const options = folder.entries.map((entry) => {
       const option = new Option(entry.isFolder ? `${entry.name}/` : entry.name, entry.name)
       option.selected = entry.name === folder.selected
@@ -66,6 +68,7 @@ export function createFileChooser({ purpose, multiple, name }: ChooserOptions): 
     const nothing = new Option(purpose === 'folder' ? 'No folders in here' : 'No matching files in here')
     nothing.disabled = true
     entries.replaceChildren(...(options.length > 0 ? options : [nothing]))
+    if (isTypedAlready) return
     if (purpose !== 'new-file') return entries.focus()
     newName.focus()
     newName.setSelectionRange(0, newName.value.lastIndexOf('.'))

@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
-import { type Display, type LaunchedApp, launchApp, startDisplay } from '../testing.ts'
+import { type Display, driver, type LaunchedApp, launchApp, startDisplay } from '../testing.ts'
 import type { ShellWindow } from '../types.ts'
 
 let display: Display
@@ -123,9 +123,15 @@ test('a dialog of our own comes to the front again, and who asked last gets the 
   await hasFocus(dialog)
   two.focus()
   await hasFocus(two)
-  app.dialogs.bringForward(two, answer)
+  app.dialogs.bringForward(one, answer)
   await hasFocus(dialog)
-  dialog.close()
+  const passesBy = vi.fn()
+  two.on('focus', passesBy)
+  await driver(dialog.page)
+    .press('Escape')
+    .catch(() => {}) // its window closes at once
   expect(await answer).toEqual([])
-  await hasFocus(two)
+  await vi.waitFor(() => expect(dialog.isDestroyed()).toBe(true))
+  await hasFocus(one)
+  expect(passesBy).not.toHaveBeenCalled()
 })
