@@ -20,6 +20,9 @@ export function newID(kind: IdKind): string {
   return `${kind}_${base36(lastTime, timeLength)}${base36(count, countLength)}${randomText(randomLength)}`
 }
 
+/** When it was made. */
+export const timeOf = (id: string): number => Number.parseInt(id.replace(/^[a-z]+_/, '').slice(0, timeLength), 36)
+
 /** Also of different kinds. */
 export const isNewer = (id: string, than: string): boolean => id.replace(/^[a-z]+/, '') > than.replace(/^[a-z]+/, '')
 

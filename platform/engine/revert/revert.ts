@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs'
+import { realpath } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { EngineError } from '../contract/common.ts'
 import type { EngineDefinition, RevertedFiles } from '../contract/engine.ts'
@@ -8,8 +9,10 @@ import type { FileChange } from '../store/file-changes.ts'
 import type { StagedRevert } from '../store/sessions.ts'
 import type { EngineStore } from '../store/store.ts'
 import { folderIsGone } from '../tools/file-access.ts'
+import { slashed } from '../tools/resolve-links.ts'
 import { putFormersBeside } from './beside.ts'
 import { changesOf, filesOf, isIn, undoneIn } from './changed-files.ts'
+import { removeEmptied } from './emptied-folders.ts'
 import { leadBack, leadForth } from './lead-files.ts'
 import { allLeft, leftBy, leftToNext, retryLeft, retryOthers } from './left-files.ts'
 import { lostIn } from './only-copies.ts'
@@ -57,8 +60,11 @@ export async function stageRevert({ events, store }: Needs, sessionID: string, s
   const changes = changesOf(store, sessionID, { ...stage, later })
   const journey = { store: store.fileChanges, changes, isLed: () => true, isWhole: isIn(wholeFiles) }
   const reverted = await leadBack(journey)
+  const { directory } = store.sessions.get(sessionID)!.location
+  const root = await realpath(directory).then(slashed, () => undefined)
+  if (root) await removeEmptied(root, stage.messageID, changes)
   const newestChange = store.fileChanges.newest()
-  const staged = { ...stage, ...reverted, wholeFiles, wantedFiles: [], newestChange, later }
+  const staged = { ...stage, ...reverted, wholeFiles, wantedFiles: [], root, newestChange, later }
   store.sessions.stageRevert(sessionID, staged)
   store.transcript.releaseContext(sessionID)
   const isNamed = isIn([...reverted.skippedFiles, ...reverted.unclearFiles])
@@ -83,6 +89,7 @@ export async function revertUnclear(
   const isLeft = isIn([...skippedFiles, ...except])
   const journey = { store: store.fileChanges, changes, isLed, isWhole: isLed }
   const { skippedFiles: leftNow } = await leadBack(journey, isLeft)
+  if (staged.root) await removeEmptied(staged.root, staged.messageID, changes)
   const led = [...new Set(chosen).difference(new Set(leftNow))]
   store.sessions.stageRevert(sessionID, {
     ...staged,
@@ -109,6 +116,7 @@ export async function undoRevert({ events, store }: Needs, sessionID: string): P
     isLed: (path) => !isLeft(path),
     isWhole: isIn(staged.wholeFiles),
   })
+  if (staged.root) await removeEmptied(staged.root, staged.messageID, changes)
   if (staged.later) await waitAgain(store, sessionID, staged.later)
   store.sessions.stageRevert(sessionID, staged.later && { ...staged.later, takenOver: undefined })
   store.transcript.releaseContext(sessionID)
@@ -198,13 +206,15 @@ function refuseWhereMoved(...work: Parameters<typeof missingFolder>): void {
 function missingFolder(
   { sessions }: EngineStore,
   sessionID: string,
-  { messageID }: Stage,
+  { messageID, root }: Pick<StagedRevert, 'messageID' | 'root'>,
   changes: readonly FileChange[],
 ): string | undefined {
   const { directory } = sessions.get(sessionID)!.location
   const folders = new Set(changes.map(({ path }) => dirname(path)))
   if (folders.size === 0 || (existsSync(directory) && !sessions.hasMovedSince(sessionID, messageID))) return undefined
-  if ([...folders].some((folder) => existsSync(folder))) return undefined
+  // "Undo" has taken away folders itself, but not the one around them.
+  const isThere = (folder: string) => existsSync(root && folder.startsWith(`${root}/`) ? root : folder)
+  if ([...folders].some(isThere)) return undefined
   return topmostMissing([...folders][0]!)
 }
 

@@ -4,7 +4,7 @@ import { lookAtFiles } from '../tools/look-at-files.ts'
 /** Programs write many files at once, people save one by one. */
 const atOnceMs = 200
 /** The clock by which a file system notes its times is so far behind. */
-const tickMs = 10
+export const tickMs = 10
 
 /**
  * Groups files that were written at once, each with the next. Without those that have rested since this moment. It goes by
