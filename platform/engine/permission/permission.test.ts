@@ -50,6 +50,8 @@ test('the user answers once, for always, with a refusal, or not at all', async (
   await engine.interrupt()
   expect(await engine.event('permission.replied', 5)).toMatchObject({ requestID: last.id, reply: 'reject' })
   expect(await reply(last.id, 'once')).toMatchObject({ failure: { code: 'not_found' } })
+  await engine.wait()
+  expect((await results()).at(-1)).toBe('Stopped before it was allowed.')
   await rm(outside, { recursive: true })
 })
 

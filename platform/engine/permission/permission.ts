@@ -64,7 +64,7 @@ export function makePermission(needs: Needs): Permission {
     if (event.effect !== 'ask' || isSettled) return
     const diff = yield* diffIn(request, event)
     const shown = { ...(diff && { diff }), ...(call && { callID: call.outermostID }) }
-    yield* ask(request, settledBy, event, ruled === 'ask' && !event.eachTime, shown)
+    yield* ask(request, settledBy, event, ruled === 'ask' && !event.eachTime, shown, call)
   })
 
   const ask = (
@@ -73,6 +73,7 @@ export function makePermission(needs: Needs): Permission {
     { eachTime, message, reasons }: PermissionEvaluateEvent,
     byRule: boolean,
     shown: { readonly diff?: string; readonly callID?: string },
+    call?: RunningCall,
   ) =>
     Effect.acquireUseRelease(
       Effect.sync(() => {
@@ -87,7 +88,11 @@ export function makePermission(needs: Needs): Permission {
         return question
       }),
       ({ answer }) => Deferred.await(answer),
-      (question) => Effect.sync(() => settle(question, 'reject')),
+      (question) =>
+        Effect.sync(() => {
+          if (call && open.has(question.id)) call.refusal = refused('rule', 'Stopped before it was allowed.')
+          settle(question, 'reject')
+        }),
     )
 
   /** Does nothing when the question has been answered. */

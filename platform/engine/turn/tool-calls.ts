@@ -127,19 +127,21 @@ export function makeToolCalls(
       input: typeof input === 'string' ? {} : input,
     }
     running.set(call.id, call)
-    const exit = yield* Effect.exit(restore(typeof input === 'string' ? fail(input) : execute(call, event)))
+    const own: RunningCall = { id: call.id, outermostID: call.outermost.id }
+    const exit = yield* Effect.exit(restore(typeof input === 'string' ? fail(input) : execute(call, event, own)))
     running.delete(call.id)
 
     const closed: EngineHooks['execute.after'] = Exit.isSuccess(exit)
       ? { ...event, status: 'completed', result: exit.value }
-      : { ...event, status: 'error', error: yield* errorOf(exit.cause) }
+      : { ...event, status: 'error', error: own.refusal ?? (yield* errorOf(exit.cause)) }
     yield* hooks.run('execute.after', closed, answer.model.providerID)
     // A tool may also fail with the interrupt of something that it waited for. Only an interrupt of the turn ends this.
-    const interrupted = Exit.hasInterrupts(exit) && Exit.isFailure(yield* Effect.exit(restore(Effect.void)))
+    const interrupted =
+      !own.refusal && Exit.hasInterrupts(exit) && Exit.isFailure(yield* Effect.exit(restore(Effect.void)))
     return { ...closed, interrupted }
   })
 
-  const execute = Effect.fnUntraced(function* (call: Call, event: ToolCallEvent) {
+  const execute = Effect.fnUntraced(function* (call: Call, event: ToolCallEvent, own: RunningCall) {
     yield* Effect.promise(() => answerOf(call.calling.location.directory))
     yield* hooks
       .run('execute.before', event, call.calling.answer.model.providerID)
@@ -151,7 +153,7 @@ export function makeToolCalls(
     const input = yield* decode(tool, event.input)
     const abort = new AbortController()
     const result = yield* tool.execute(input, contextOf(call, abort.signal)).pipe(
-      Effect.provideService(RunningCall, { id: call.id, outermostID: call.outermost.id }),
+      Effect.provideService(RunningCall, own),
       Effect.onInterrupt(() => Effect.sync(() => abort.abort())),
     )
     return yield* tools.bound(event, result)
