@@ -44,7 +44,7 @@ beforeAll(async () => {
     routes: { 'POST /v1/prefix/prewarm': {} },
     answers: [
       ...[['One.'], ['Two.'], ['Three.'], ['Refused.'], ['Late.']],
-      ...[['Half', { until: forEver }], ['Yes.'], ['Nearly ', { until: loggedIn.promise }, 'done.']],
+      ...[['Half', { until: forEver }], ['Yes.'], ['Nearly ', { until: loggedIn.promise }, 'done.'], ['Hers.']],
     ],
   })
 })
@@ -227,6 +227,18 @@ test('who logs in keeps the chats of before, and the cloud hears nothing of them
     await program.waitFor('app-thread', words)
   }
   expect(kept().slice(before)).toEqual([])
+})
+
+test('a chat of nobody belongs to the account in which somebody goes on with it', async () => {
+  await ask('For me alone', 'Hers.')
+  await program.call('authLogout')
+  await program.waitFor('app-sidebar', 'Local')
+  await program.waitFor('app-sidebar', 'Alone')
+  expect(await program.text('app-sidebar')).not.toContain('Only here')
+  await program.signIn('ada@example.org')
+  await program.openChat('Only here')
+  await program.waitFor('app-thread', 'Hers.')
+  expect(await said(/Nearly done|For me alone|Hers/g)).toEqual(['Nearly done', 'For me alone', 'Hers'])
 })
 
 test('a new computer lists all chats of the account, and finds what was said in them', async () => {

@@ -99,7 +99,7 @@ export interface Inheritance {
 
 export interface HostConversation {
   sessionId: string | null
-  /** The account in which it begins, and the folder that was open then. Known from its first prompt on. */
+  /** The account to which it belongs, and the folder that was open when it began. Known from its first prompt on. */
   accountId: string | undefined
   openFolder: string | undefined
   /** What the model is told before the next prompt. */

@@ -9,7 +9,7 @@ import { noteUndone } from './undone-files.ts'
 /** The key under which the engine keeps a session's conversation, over restarts. */
 export const conversationMetadataKey = 'vantrelConversationId'
 
-/** The same for the account in which the conversation began; "" when it was in none. */
+/** The same for the account to which the conversation belongs: the first in which something was said, or "". */
 export const accountMetadataKey = 'vantrelAccountId'
 
 /** The same for a folder as another device has named it. The session works there only once a person has opened it here. */

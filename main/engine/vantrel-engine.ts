@@ -56,6 +56,7 @@ import { findPlace, reachPlace } from './place.ts'
 import { moveConversation, setConversation, setCwd, setModel } from './selection.ts'
 import { beginningOf, conversationOf, isSomebodyElses } from './sessions.ts'
 import { startEngine } from './start.ts'
+import { takeIntoAccount } from './take-into-account.ts'
 import { isAnyTurnActive } from './turns/active-turn.ts'
 import { interrupt } from './turns/interrupt.ts'
 import { keepUnanswered } from './turns/keep-unanswered.ts'
@@ -125,12 +126,14 @@ export class VantrelEngine {
 
   /**
    * Keeps what a person has said, in whatever form `readLeftPrompt` reads, until its turn begins. Gives the id for
-   * `SendPromptOptions.accepted`.
+   * `SendPromptOptions.accepted`. What `steers` belongs where the running turn does.
    */
-  async acceptPrompt(prompt: { readonly conversationId: string }): Promise<string> {
+  async acceptPrompt(prompt: { readonly conversationId: string; readonly steers?: boolean }): Promise<string> {
     const ctx = this.#ctx
+    const accountId = prompt.steers ? '' : ctx.options.getAccountId?.()
     const beginning = beginningOf(ctx, prompt.conversationId)
     const engine = await Effect.runPromise(startEngine(ctx))
+    if (accountId) await Effect.runPromise(takeIntoAccount(ctx, engine, prompt.conversationId, accountId))
     const { id } = await Effect.runPromise(engine.accepted.add({ prompt: { ...prompt, ...beginning } }))
     // So that its turn begins at once. Whatever is wrong with the place, the turn tells.
     const place = await Effect.runPromise(findPlace(ctx, engine, prompt.conversationId)).catch(() => undefined)
@@ -377,7 +380,7 @@ export class VantrelEngine {
     return Effect.runPromise(Effect.flatMap(startEngine(ctx), (engine) => findPlace(ctx, engine, conversationId)))
   }
 
-  /** The account in which a conversation has begun since the start; nothing for one that is everybody's. */
+  /** The account of a conversation in which something was said since the start; nothing for one that is everybody's. */
   accountOf(conversationId: string): string | undefined {
     return conversationOf(this.#ctx, conversationId).accountId || undefined
   }

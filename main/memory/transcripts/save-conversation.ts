@@ -42,8 +42,9 @@ export function saveConversation(
   const id = keptId(conversation)
   const mirror = writeConversationMirror(conversation, beginning)
   let saved: Saved = 'noted'
+  if (accountId) index.notes.keepAccount(id, accountId)
   if (subagentId !== undefined) {
-    if (accountId) index.notes.keepAccount(id, accountId)
+    // Only what people say is searched.
   } else if (beginning) {
     const tail = { body: mirror.bodyText, row: beginning.rows, updatedAt }
     saved = index.continueConversation(conversationId, tail)

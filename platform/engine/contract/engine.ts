@@ -144,6 +144,8 @@ export interface SessionOperations {
     agent?: string
     model?: EngineModelRef
   }) => Op<SessionInfo>
+  /** Adds to the metadata, or changes what stands there. */
+  readonly note: (i: { sessionID: string; metadata: Readonly<Record<string, Json>> }) => Op<void>
   /** From the next model request on. */
   readonly switchAgent: (i: { sessionID: string; agent: string }) => Op<void>
   /** From the next model request on. */

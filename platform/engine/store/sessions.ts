@@ -16,6 +16,7 @@ export interface SessionStore {
   readonly chatOf: (id: string) => string
   readonly add: (session: SessionInfo) => void
   readonly rename: (id: string, title: string) => void
+  readonly setMetadata: (id: string, metadata: SessionInfo['metadata']) => void
   readonly setAgent: (id: string, agent: string) => void
   readonly setModel: (id: string, model: EngineModelRef) => void
   readonly setDirectory: (id: string, directory: string) => void
@@ -42,6 +43,8 @@ export interface StagedRevert extends RevertedFiles {
   readonly wholeFiles: readonly string[]
   /** A person wants these to stay as the turns left them. */
   readonly wantedFiles: readonly string[]
+  /** The real folder in which the session worked then, if there was one. Others in it may have gone with their last file. */
+  readonly root?: string
   /** Id of the newest change that anybody had noted by then. */
   readonly newestChange: number
   /** What had been taken back before. It is the next that may be put back. */
@@ -76,6 +79,13 @@ export function makeSessionStore({ sql, write }: Database): SessionStore {
           ORDER BY updated DESC, session.id DESC`
       : sql.iterate`SELECT * FROM session WHERE parent_id IS ${parentID} ORDER BY updated DESC, id DESC`
     return rows as Iterable<SessionRow>
+  }
+
+  /** By this sessions are found. */
+  const noteMetadata = (id: string, metadata: SessionInfo['metadata']) => {
+    for (const [key, value] of Object.entries(metadata)) {
+      if (value !== undefined) sql.run`INSERT INTO session_metadata VALUES (${id}, ${key}, ${JSON.stringify(value)})`
+    }
   }
 
   return {
@@ -117,13 +127,16 @@ export function makeSessionStore({ sql, write }: Database): SessionStore {
         INSERT INTO session (id, parent_id, title, agent, provider_id, model_id, directory, metadata, created, updated)
         VALUES (${id}, ${parentID ?? null}, ${title}, ${agent}, ${model?.providerID ?? null}, ${model?.id ?? null},
           ${location.directory}, ${JSON.stringify(metadata)}, ${time.created}, ${time.updated})`
-        for (const [key, value] of Object.entries(metadata)) {
-          if (value !== undefined)
-            sql.run`INSERT INTO session_metadata VALUES (${id}, ${key}, ${JSON.stringify(value)})`
-        }
+        noteMetadata(id, metadata)
       })
     },
     rename: (id, title) => void sql.run`UPDATE session SET title = ${title} WHERE id = ${id}`,
+    setMetadata: (id, metadata) =>
+      write(() => {
+        sql.run`UPDATE session SET metadata = ${JSON.stringify(metadata)} WHERE id = ${id}`
+        sql.run`DELETE FROM session_metadata WHERE session_id = ${id}`
+        noteMetadata(id, metadata)
+      }),
     setAgent: (id, agent) => void sql.run`UPDATE session SET agent = ${agent} WHERE id = ${id}`,
     setModel: (id, model) =>
       void sql.run`UPDATE session SET provider_id = ${model.providerID}, model_id = ${model.id} WHERE id = ${id}`,

@@ -187,6 +187,7 @@ export const makeSessions = Effect.fnUntraced(function* (needs: Needs): Effect.f
       storeOp(() => create({ location, title, metadata, agent, model })),
     createChild: ({ parentID, title, agent, model }) =>
       storeOp(() => create({ parentID, title, agent, model, location: known(parentID).location })),
+    note: on(({ id, metadata: known }, { metadata }) => store.sessions.setMetadata(id, { ...known, ...metadata })),
     switchAgent: on(({ id }, { agent }) => store.sessions.setAgent(id, knownAgent(agent))),
     switchModel: on((session, { model }) => {
       if (!isDeepStrictEqual(session.model, model)) store.sessions.setModel(session.id, model)

@@ -262,7 +262,7 @@ const listHere = Effect.fnUntraced(function* (wanted: { after?: LocalConversatio
   return { conversations, ...(reply.hasMore && placeAtEnd(conversations)) }
 })
 
-/** The host knows in which account a conversation has begun, and not who has gone on with it. */
+/** What came from the cloud and went on in "Local" is nobody's to the host. */
 function withAccounts<Summary extends ConversationSummary>(conversations: readonly Summary[]): readonly Summary[] {
   const accounts = readPartlyHere()
   return conversations.map((summary) => ({ ...summary, accountId: summary.accountId ?? accounts.get(summary.id) }))

@@ -17,7 +17,7 @@ import { removeBackgroundThread } from '../model/background-threads.ts'
 import { FollowThread } from '../model/commands/page.ts'
 import { NotePartlyHere, RunTBenchSlash, SaveAppUserMessage, SubmitAppPrompt } from '../model/commands/turns.ts'
 import type { SentPrompt } from '../model/composer-fields.ts'
-import { upsertConversationSummary } from '../model/conversations.ts'
+import { isInCloud, upsertConversationSummary } from '../model/conversations.ts'
 import { otherModel } from '../model/local-model.ts'
 import { tbenchStatusPhase } from '../model/tbench-status.ts'
 import { type AppMessage, addPrompt, isOfThisPage } from '../model/transcript.ts'
@@ -107,6 +107,11 @@ export function startTurn(model: AppModel, prompt: TurnPrompt, fresh: Fresh): Ap
       isDivided(model) &&
       NotePartlyHere({ conversationId, accountId: summary.accountId }),
     model.isArchived && saveEntry(model, summary, { archived: false }),
+    // The account gets the conversation with this prompt, and would list it as any other.
+    summary.pinned &&
+      isKeptInCloud(model) &&
+      !isInCloud(model, conversationId) &&
+      saveEntry(model, summary, { pinned: true }),
     FollowThread(),
   ]
 }
