@@ -39,8 +39,11 @@ test.each<[growing: string, shown: string]>([
   expect(completeMarkdown(growing)).toBe(shown)
 })
 
-test.each([' *a', '_a ', '[a](b', '![', '`a ', '[^a] *a', '\n::'])('20,000 times %j is no trouble', (text) => {
-  const start = performance.now()
-  parseMarkdown(completeMarkdown(text.repeat(20_000)))
-  expect(performance.now() - start).toBeLessThan(5000)
-})
+test.each([' *a', '_a ', '[a](b', '![', '`a ', '[^a] *a', '\n::', '\\\\', '*', '_'])(
+  '100,000 times %j is no trouble',
+  (text) => {
+    const start = performance.now()
+    parseMarkdown(completeMarkdown(`${text.repeat(100_000)}.`))
+    expect(performance.now() - start).toBeLessThan(5000)
+  },
+)

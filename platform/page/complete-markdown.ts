@@ -22,7 +22,7 @@ export function completeMarkdown(text: string): string {
 const startedLine = /\n[ \t>]*[-=+*`~]{1,2}[ \t]*$|(?<=(?:^|\n)[ \t>]*(?:[-+*]|\d+[.)]) )\[[ xX]?\]?$/
 
 /** What follows tells whether these mark something, as in `__FILE__`, `$A:${B}` and `\.`. */
-const startedSign = /\$\(?$|[_\\]+$/
+const startedSign = /\$\(?$|(?<![_\\])[_\\]+$/
 
 /** A link shows its text until its address is whole, an image nothing. */
 function withoutStartedLink(line: string): string {

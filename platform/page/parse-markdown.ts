@@ -129,8 +129,8 @@ class CarefulLexer extends Lexer {
 const MOST_LEVELS = 50
 /** In one paragraph. */
 const MOST_MARKS = 500
-/** Those inside a word, as in `snake_case`, mark nothing. */
-const marks = /\*+|~+|(?<!\w)_+|_+(?!\w)/g
+/** Those inside a word, as in `snake_case`, mark nothing. A long row of them is as much work as many. */
+const marks = /\*{1,8}|~+|_{8}|(?<!\w)_+|_+(?!\w)/g
 /** Line feeds are shown, so those beside `<br>` would be a second and a third break. */
 const writtenBreak = /(?:\n[ \t]*)?(<br\s*\/?>)(?:[ \t]*\n)?/gi
 

@@ -199,7 +199,10 @@ export interface ChatMessages {
 
 /** Things that only set or clear a field, or that the view around the composer has to do. */
 export interface FieldMessages
-  extends Pick<EditorMessages, 'UpdatedPrompt' | 'NoticedHiddenCharsStripped' | 'RemovedChip' | 'PressedEscape'> {
+  extends Pick<
+    EditorMessages,
+    'UpdatedPrompt' | 'NoticedHiddenCharsStripped' | 'RemovedChip' | 'AddedChip' | 'PressedEscape'
+  > {
   RemovedAttachment: { id: string }
   RemovedFileAttachment: { id: string }
   DismissedAttachmentError: {}

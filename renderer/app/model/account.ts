@@ -4,7 +4,7 @@ import { type CreditsStatus, unknownCredits } from '../../cloud/records/credits.
 export type { AuthState }
 
 /** A sign-in request that runs; no second one starts meanwhile. */
-export type LoginPendingAction = 'none' | 'google' | 'apple' | 'email' | 'verify' | 'resend'
+export type LoginPendingAction = 'none' | 'email' | 'verify' | 'resend'
 
 /** Who uses the page, the form with which they sign in, and their credits. */
 export interface AccountFields {

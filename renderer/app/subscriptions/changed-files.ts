@@ -16,10 +16,14 @@ import { growingReply } from '../update/events/turn.ts'
  * the folder of the window in front: what it tells of another one than this window's says nothing here.
  */
 export function changedFiles(model: AppModel) {
-  const { activeView, authState, chatInfoOpen, cwd, focusMode, messages, streaming, undone } = model
+  const { activeView, authState, backgroundThreads, chatInfoOpen, cwd, focusMode, messages, streaming, undone } = model
   const gen = model.conversationLoadGen
   const isSeen = isSignedInOrLocal(authState) && activeView === 'chat' && chatInfoOpen && !focusMode
-  const stepsDone = messages[growingReply(model)]?.activity.filter(mayChangeFiles).length
+  // Others may work there, too.
+  const turns = [model, ...Object.values(backgroundThreads).filter((thread) => thread.cwd === cwd)]
+  const growing = turns.flatMap((turn) => turn.messages[growingReply(turn)] ?? [])
+  const steps = growing.flatMap(({ activity }) => activity.filter(mayChangeFiles))
+  const stepsDone = growing.length > 0 ? steps.length : undefined
   const seen = { cwd, gen, messageCount: messages.length, stepsDone, streaming, undone }
   return isSeen && cwd.trim() !== '' && readChangedFiles(seen)
 }

@@ -3,6 +3,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { registerModal, type Subscription } from '#platform/page/index.ts'
 import { textsTold } from '../../cloud/sync/searchable-chats.ts'
 import { hostGlobals } from '../../host-bridge/host-globals.ts'
+import { snapshotBackgroundThread } from '../model/background-threads.ts'
 import { AppMsg } from '../model/messages.ts'
 import { desktop, local, message, signedIn } from '../update/tell.fixture.ts'
 import { appSubscriptions } from './app-subscriptions.ts'
@@ -107,12 +108,15 @@ test('git is asked twice for the same only while an agent changes files', async 
       return { ok: true, git: {} }
     },
   }
-  const reply = { ...message('1', 'assistant', ''), streaming: true }
-  for (const messages of [[], [reply]]) {
-    const reads = changedFiles({ ...local, cwd: '/p', chatInfoOpen: true, messages })
+  const shown = { ...local, cwd: '/p', chatInfoOpen: true }
+  const messages = [{ ...message('1', 'assistant', ''), streaming: true }]
+  const atWork = { ...shown, conversationId: 'a', messages, streaming: true }
+  const withOther = { ...shown, backgroundThreads: snapshotBackgroundThread(atWork) }
+  for (const model of [shown, atWork, withOther, { ...withOther, cwd: '/q' }]) {
+    const reads = changedFiles(model)
     if (reads) stops.push(Effect.runCallback(reads.start(() => {}) as Effect.Effect<unknown>))
   }
-  await vi.waitFor(() => expect(asked).toEqual([{ fresh: false }, { fresh: true }]))
+  await vi.waitFor(() => expect(asked).toEqual([false, true, true, false].map((fresh) => ({ fresh }))))
 })
 
 test('a window shows only the changes of its own folder, whichever the host has open', async () => {

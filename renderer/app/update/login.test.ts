@@ -18,8 +18,10 @@ test('signing in with a code', () => {
     expect(verify(typed).asked).toEqual([['VerifyAppMagicAuth', { email: 'ada@example.com', code: '123456' }]])
   }
 
-  const settle = (result: { ok: boolean; cancelled?: boolean }) =>
-    tell({ ...asked, loginPendingAction: 'google' }, AppMsg.LoginAuthSettled({ result })).model
+  // Their browser may be closed again by now.
+  const away = tell(typed, AppMsg.LoginClickedOAuth({ provider: 'GoogleOAuth' })).model
+  expect(namesOf(tell(away, AppMsg.LoginSubmittedEmail()))).toEqual(['StartAppMagicAuth'])
+  const settle = (result: { ok: boolean; cancelled?: boolean }) => tell(away, AppMsg.LoginAuthSettled({ result })).model
   expect(settle({ ok: false, cancelled: true })).toMatchObject({ loginPendingAction: 'none', loginError: null })
   expect(settle({ ok: false }).loginError).toBe('Log-in did not finish. Try again.')
 })

@@ -1,4 +1,4 @@
-import { set } from '#platform/page/index.ts'
+import { cancel, set } from '#platform/page/index.ts'
 import { isValidLoginEmail } from '../../base/login-email.ts'
 import type { LoginPendingAction } from '../model/account.ts'
 import type { AppModel } from '../model/app-model.ts'
@@ -38,11 +38,12 @@ export const loginHandlers: AppHandlers<LoginMessages> = {
   }),
   LoginClickedChangeEmail: ifIdle(askForEmail),
 
-  LoginClickedOAuth: (model, { provider }) => {
-    if (model.loginPendingAction !== 'none') return model
+  // Whoever closes the browser again tells nobody, so anything else can be done meanwhile.
+  LoginClickedOAuth: ifIdle((model, { provider }) => {
     const emailHint = model.loginEmail.trim() || undefined
-    return [pending(model, provider === 'AppleOAuth' ? 'apple' : 'google'), StartAppOAuth({ provider, emailHint })]
-  },
+    const next = set(pending(model, 'none'), { loginInfo: 'Go on in your browser.' })
+    return [next, StartAppOAuth({ provider, emailHint })]
+  }),
   LoginAuthSettled: (model, { result }) => {
     const { ok, cancelled, message, accountId, email, label } = result
     if (cancelled) return pending(model, 'none')
@@ -97,6 +98,11 @@ function askForEmail(model: AppModel): AppStep {
   return [asks, FocusField({ testId: 'login-email-input' })]
 }
 
-function ifIdle(handle: (model: AppModel) => AppStep): (model: AppModel) => AppStep {
-  return (model) => (model.loginPendingAction === 'none' ? handle(model) : [model])
+/** Whoever begins something has given up what they have begun in the browser. */
+function ifIdle<Message>(handle: (model: AppModel, message: Message) => AppStep) {
+  return (model: AppModel, message: Message): AppStep => {
+    if (model.loginPendingAction !== 'none') return [model]
+    const [next, ...requests] = handle(model, message)
+    return [next, cancel(StartAppOAuth), ...requests]
+  }
 }

@@ -2,6 +2,7 @@ import { type Fresh, set } from '#platform/page/index.ts'
 import { isEmptyDraft } from '../../session/drafts.ts'
 import type { AppModel } from '../model/app-model.ts'
 import type { AppHandlers, AppStep } from '../model/app-shape.ts'
+import { pathWithin } from '../model/chat-info-preview.ts'
 import { FocusComposer, ReturnSubmittedDraft } from '../model/commands/page.ts'
 import { ForkHere, ForkSessionFromTurn, PutBackTurn, UndoTurn, UndoUnclear } from '../model/commands/past-turns.ts'
 import { draftIn } from '../model/composer-fields.ts'
@@ -32,7 +33,8 @@ export const pastTurnHandlers: AppHandlers<PastTurnMessages> = {
     return [set(model, { loadingConversationId: conversationId }), UndoTurn({ conversationId, prompt, keepsWords })]
   },
   SettledUndoTurn: (model, settled, _, fresh) => {
-    const { conversationId, prompt, keepsWords, error, skippedFiles = [], commands = [], unclearFiles } = settled
+    const { conversationId, prompt, keepsWords, error, commands = [], unclearFiles } = settled
+    const skippedFiles = settled.skippedFiles?.map((path) => pathWithin(model.cwd, path)) ?? []
     if (conversationId !== model.conversationId) return error ? showToast(model, error) : model
     if (error) return showToast(set(model, { loadingConversationId: '' }), error)
     const [told, ...requests] =

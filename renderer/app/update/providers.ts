@@ -38,6 +38,10 @@ export const providerHandlers: AppHandlers<ProviderMessages> = {
     return [set(ergoBusy(model), { ergoUrlDraft: url }), SaveErgoEndpoint({ url, apiKey })]
   },
   ErgoClickedTest: (model) => [ergoBusy(model), ProbeErgoEndpoint()],
+  ErgoClickedRemove: (model) => [
+    set(ergoBusy(model), { ergoUrlDraft: '', ergoApiKeyDraft: '' }),
+    SaveErgoEndpoint({ url: '', apiKey: '' }),
+  ],
   ErgoActionSettled: (model, { ok, status, models, clearDraft, savedUrl, error }) => {
     const settled = set(model, {
       ergoActionBusy: false,

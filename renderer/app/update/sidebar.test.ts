@@ -90,6 +90,10 @@ test("what is done to an account's conversation without the cloud concerns the a
     tell({ ...model, conversationId, draft: 'Hi' }, AppMsg.Submit()).asked.filter(([name]) => name === 'NotePartlyHere')
   expect(say('a')).toEqual([['NotePartlyHere', { conversationId: 'a', accountId: 'ada' }]])
   expect(say('b')).toEqual([])
+  // The account lists what somebody takes into it as it was.
+  const taken = { ...signedIn, conversations: [summary('b', 1, { pinned: true })], conversationId: 'b', draft: 'Hi' }
+  const pinned = { accountId: 'acc', ownerId: 'acc', id: 'b', pinned: true }
+  expect(tell(taken, AppMsg.Submit()).asked).toContainEqual(['UpdateAppConversationMeta', pinned])
 })
 
 test('a search finds archived conversations too, and opening one brings it back', () => {

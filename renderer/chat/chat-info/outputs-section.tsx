@@ -116,6 +116,7 @@ const FileRow = ({ file, selected }: { file: ChatInfoFile; selected: boolean }) 
       title={name}
       tooltip={path}
       selected={selected}
+      className="vx-info-file"
       control={
         source === 'diff' && additions + deletions > 0 && <DiffCounts additions={additions} deletions={deletions} />
       }

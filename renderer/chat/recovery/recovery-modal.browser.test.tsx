@@ -58,6 +58,16 @@ test('a person makes a key, sees it when they want to, and copies it', async () 
   await userEvent.keyboard('{Escape}')
   await vi.waitFor(() => expect(onRequestedClose).toHaveBeenCalled())
   await shows('key-value', maskRecoveryKey(null))
+
+  // Nobody loses the key that they have written down with one press.
+  const { calls } = vi.mocked(navigator.clipboard.writeText).mock
+  await click('generate-btn')
+  await vi.waitFor(() => expect(find('replace-btn')).not.toBeNull())
+  await click('replace-btn')
+  await vi.waitFor(() => expect(find('copy-btn')).not.toBeNull())
+  await click('copy-btn')
+  await vi.waitFor(() => expect(calls).toHaveLength(3))
+  expect(calls.at(-1)).not.toEqual([key])
 })
 
 test('a key that is refused can be corrected', async () => {

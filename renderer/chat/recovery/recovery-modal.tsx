@@ -1,4 +1,4 @@
-import { component, type Inputs, set, tagged } from '#platform/page/index.ts'
+import { component, type Inputs, type Next, set, tagged } from '#platform/page/index.ts'
 import type { AccountInput } from '../../e2ee/devices/account-states.ts'
 import type { Outcome } from '../../e2ee/devices/outcome.ts'
 import {
@@ -13,6 +13,7 @@ import { Input } from '../../ui/controls/input.tsx'
 import { ModalDialog } from '../../ui/controls/modal-dialog.tsx'
 import { Button } from '../../ui/primitives/button.tsx'
 import { StatusRing } from '../../ui/primitives/status-ring.tsx'
+import { SteadyGroup } from '../../ui/primitives/steady-group.tsx'
 import './recovery-modal.css'
 
 export interface RecoveryModalShape {
@@ -22,6 +23,8 @@ export interface RecoveryModalShape {
     loadedForAccount: string | null
     /** As long as the dialog is open: nobody gets to see it again. */
     generatedKey: string | null
+    /** The account has a key, which a new one would replace. */
+    asksToReplace: boolean
     revealed: boolean
     copied: boolean
     unlockDraft: string
@@ -34,6 +37,8 @@ export interface RecoveryModalShape {
     ClickedRefreshStatus: {}
     SettledStatus: { accountId: string; outcome: Outcome<RecoveryStatus> }
     ClickedGenerateKey: {}
+    LookedForKey: { outcome: Outcome<RecoveryStatus> }
+    ClickedReplaceKey: {}
     SettledGenerateKey: { outcome: Outcome<{ recoveryKeyFormatted: string }> }
     ToggledReveal: {}
     ClickedCopyKey: {}
@@ -50,7 +55,15 @@ const Msg = tagged<RecoveryModalShape['messages']>()
 const Event = tagged<RecoveryModalShape['events']>()
 
 const unknownStatus: RecoveryStatus = { e2eeEnabled: false, isUnlocked: false, deviceCount: 0 }
-const nothingShown = { generatedKey: null, revealed: false, copied: false, unlockDraft: '', notice: null, error: null }
+const nothingShown = {
+  generatedKey: null,
+  asksToReplace: false,
+  revealed: false,
+  copied: false,
+  unlockDraft: '',
+  notice: null,
+  error: null,
+}
 
 const accountOf = ({ accountId, signedIn = true, isDesktop = false }: Props): AccountInput | null => {
   const trimmed = accountId?.trim()
@@ -60,6 +73,11 @@ const accountOf = ({ accountId, signedIn = true, isDesktop = false }: Props): Ac
 const loadStatus = (account: AccountInput | null) =>
   account &&
   LoadAccountRecoveryStatus(account).as((outcome) => Msg.SettledStatus({ accountId: account.accountId ?? '', outcome }))
+
+const generate = (model: Model, account: AccountInput | null): Next<RecoveryModalShape> => [
+  set(model, { busy: 'key', asksToReplace: false, error: null, notice: null, copied: false }),
+  account && GenerateAccountRecoveryKey(account).as((outcome) => Msg.SettledGenerateKey({ outcome })),
+]
 
 /** Where a person makes the recovery key of their account, copies it, and unlocks this device with it. */
 export const AccountRecoveryModal = component<RecoveryModalShape>('AccountRecoveryModal', {
@@ -81,9 +99,16 @@ export const AccountRecoveryModal = component<RecoveryModalShape>('AccountRecove
     ClickedGenerateKey(model, _, props) {
       const account = accountOf(props)
       if (!account) return set(model, { error: 'Sign in to generate a recovery key.' })
-      const asked = GenerateAccountRecoveryKey(account).as((outcome) => Msg.SettledGenerateKey({ outcome }))
-      return [set(model, { busy: 'key', error: null, notice: null, copied: false }), asked]
+      if (model.generatedKey !== null) return generate(model, account)
+      const asked = LoadAccountRecoveryStatus(account).as((outcome) => Msg.LookedForKey({ outcome }))
+      return [set(model, { busy: 'key', error: null, notice: null }), asked]
     },
+    LookedForKey(model, { outcome }, props) {
+      if (!outcome.ok) return set(model, { busy: null, error: outcome.message })
+      const hasKey = outcome.e2eeEnabled && outcome.isUnlocked
+      return hasKey ? set(model, { busy: null, asksToReplace: true }) : generate(model, accountOf(props))
+    },
+    ClickedReplaceKey: (model, _, props) => generate(model, accountOf(props)),
     // Also when the dialog was closed meanwhile: the key before this one opens nothing any more.
     SettledGenerateKey: (model, { outcome }, props) =>
       outcome.ok
@@ -173,6 +198,19 @@ export const AccountRecoveryModal = component<RecoveryModalShape>('AccountRecove
           <code class="vx-recovery-key" data-testid="account-recovery-key-value">
             {model.revealed && generatedKey ? generatedKey : maskRecoveryKey(generatedKey)}
           </code>
+          {model.asksToReplace && (
+            <Alert
+              color="warning"
+              description="Your account has a recovery key already. A new one takes its place: what you have written down then opens nothing."
+              actions={
+                <SteadyGroup>
+                  <Button size="xs" testId="account-recovery-replace-btn" onClick={() => send(Msg.ClickedReplaceKey())}>
+                    Make a new one
+                  </Button>
+                </SteadyGroup>
+              }
+            />
+          )}
           <div class="vx-recovery-row">
             <Button
               size="xs"

@@ -70,7 +70,10 @@ const ergoForm = (model: AppModel, status: ErgoStatus): ProviderForm => ({
     },
   ],
   save: { label: 'Save and test', message: AppMsg.ErgoClickedSaveAndTest() },
-  others: [{ label: 'Test', message: AppMsg.ErgoClickedTest(), disabled: !status.configured }],
+  others: [
+    { label: 'Test', message: AppMsg.ErgoClickedTest(), disabled: !status.configured },
+    { label: 'Remove', message: AppMsg.ErgoClickedRemove(), disabled: !status.configured },
+  ],
 })
 
 const subqForm = (model: AppModel, status: SubqStatus): ProviderForm => ({

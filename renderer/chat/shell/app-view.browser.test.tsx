@@ -68,6 +68,19 @@ test('who asks before there is a model still sees the ways to one, until there i
   expect(find('app-error')!.textContent).toContain('Choose a model, then press Retry.Retry')
 })
 
+test('from an answer, Ctrl+A and Ctrl+C copy the conversation alone', async () => {
+  open({ conversations, messages: [message('1', 'user', 'Which roof?'), message('2', 'assistant', 'The **red** one')] })
+  let copied = ''
+  const hear = ({ clipboardData }: ClipboardEvent) => {
+    copied = clipboardData?.getData('text/plain') ?? ''
+  }
+  document.addEventListener('copy', hear)
+  onTestFinished(() => document.removeEventListener('copy', hear))
+  await userEvent.click(page.getByText('red'))
+  await userEvent.keyboard('{Control>}ac{/Control}')
+  expect(copied.split(/\n+/).filter(Boolean).slice(0, 2)).toEqual(['Which roof?', 'The red one'])
+})
+
 test('wherever a person was, the keyboard comes back to the composer', async () => {
   open({ conversations, cwd: '/site', recentCwds: ['/site', '/shop'] })
   find('app-cwd-trigger')!.focus()

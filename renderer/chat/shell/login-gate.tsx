@@ -71,7 +71,7 @@ const EmailForm = ({ model, onMessage }: LoginGateProps) => {
       <WideButton
         variant="outline"
         testId="login-oauth-google"
-        {...busy(pending, 'google')}
+        disabled={pending !== 'none'}
         onClick={() => onMessage(AppMsg.LoginClickedOAuth({ provider: 'GoogleOAuth' }))}
       >
         <GoogleMark />
@@ -80,7 +80,7 @@ const EmailForm = ({ model, onMessage }: LoginGateProps) => {
       <WideButton
         variant="outline"
         testId="login-oauth-apple"
-        {...busy(pending, 'apple')}
+        disabled={pending !== 'none'}
         onClick={() => onMessage(AppMsg.LoginClickedOAuth({ provider: 'AppleOAuth' }))}
       >
         <AppleMark />

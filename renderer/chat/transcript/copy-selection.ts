@@ -1,4 +1,5 @@
 import { port } from '#platform/page/index.ts'
+import { typedKey } from '#shared/text/typed-key.ts'
 
 const meantAttributes = ['align', 'colspan', 'dir', 'href', 'rowspan', 'start']
 const controls =
@@ -17,8 +18,24 @@ export const CopyPlainly = port('chat/CopyPlainly', (transcript) => {
     event.clipboardData.setData('text/plain', selection.toString())
     event.clipboardData.setData('text/html', plainHtml(withSurroundings(range)))
   }
+  // The browser would select the whole page, and ask the message field what to copy.
+  const selectAll = (event: KeyboardEvent) => {
+    const { altKey, ctrlKey, metaKey, shiftKey, target } = event
+    const isMeant = (ctrlKey || metaKey) && !altKey && !shiftKey && typedKey(event) === 'a'
+    const selection = getSelection()
+    if (!isMeant || !selection?.anchorNode || !transcript.contains(selection.anchorNode)) return
+    if ((target as Element).matches('input, textarea')) return
+    event.preventDefault()
+    selection.selectAllChildren(transcript)
+  }
   transcript.addEventListener('copy', copy)
-  return { detach: () => transcript.removeEventListener('copy', copy) }
+  document.addEventListener('keydown', selectAll)
+  return {
+    detach() {
+      transcript.removeEventListener('copy', copy)
+      document.removeEventListener('keydown', selectAll)
+    },
+  }
 })
 
 /** The drawn answer to which a button below it belongs. */

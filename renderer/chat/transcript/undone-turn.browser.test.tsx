@@ -14,10 +14,13 @@ test('what may be the person’s own is named, and kept or shown in full by keys
     undone: { after: 'b', unclearFiles, keptFiles: [] },
     leftByUndo: { conversationId: 'c', files: ['/p/e.ts'], commands: [] },
   })
-  const names = () => [...find('app-undone-turn')!.querySelectorAll('li')].map(({ textContent }) => textContent)
+  const names = () => [...find('app-undone-turn')!.querySelectorAll('li[title]')].map(({ textContent }) => textContent)
   const focused = () => document.activeElement?.getAttribute('aria-label') ?? document.activeElement?.textContent
   await expect.poll(names).toEqual(['draft.md', 'a/index.ts', 'b/index.ts'])
   expect(find('app-undone-turn')!.textContent).toMatch(/^Turn undone, except what may be yours:.*and 2 more/)
+  // Nothing that undoes them comes to lie where a name was.
+  const placeOf = (part: string) => find('app-undone-turn')!.querySelector(part)!.getBoundingClientRect()
+  expect(placeOf('div').bottom).toBeLessThanOrEqual(placeOf('ul').top)
 
   find('app-undone-turn')!.querySelector('button')!.focus()
   await userEvent.keyboard('{Enter}')

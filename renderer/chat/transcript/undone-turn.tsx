@@ -56,12 +56,14 @@ export const UndoneTurn = component<UndoneTurnShape>('UndoneTurn', {
                 </button>
               </li>
             ))}
+            {files.length > shown.length && (
+              <li>
+                <button type="button" data-slot="undone-turn-action" onClick={() => send(Msg.ClickedMore())}>
+                  and {files.length - shown.length} more
+                </button>
+              </li>
+            )}
           </ul>
-        )}
-        {files.length > shown.length && (
-          <button type="button" data-slot="undone-turn-action" onClick={() => send(Msg.ClickedMore())}>
-            and {files.length - shown.length} more
-          </button>
         )}
         <div>
           {files.length > 0 && (

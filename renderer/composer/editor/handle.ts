@@ -41,6 +41,8 @@ export interface EditorMessages {
   NoticedHiddenCharsStripped: { count: number }
   /** Also for chips that were cut or typed over. */
   RemovedChip: { id: string }
+  /** Also for those that an undo has brought back. */
+  AddedChip: { chip: ContextChip }
 
   MovedMentionHighlight: { delta: 1 | -1 }
   /** Without an index, the highlighted one. */
@@ -67,6 +69,8 @@ export interface InlineChipSpec {
   readonly renderedText?: string
   readonly argumentHint?: string
   readonly connectorName?: string
+  /** What the composer has for it. */
+  readonly chip?: ContextChip
 }
 
 /** The editor in use, for those who don't draw it. */

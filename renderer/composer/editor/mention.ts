@@ -5,15 +5,9 @@ import type { InlineChipSpec } from './handle.ts'
 const mentioned: readonly ContextChipKind[] = ['file', 'pr', 'thread', 'session', 'model']
 
 /** The chip in the text for one above it; null for those that have none. */
-export const mentionOf = ({ id, kind, label, detail, refId }: ContextChip): InlineChipSpec | null =>
-  mentioned.includes(kind)
-    ? {
-        nodeKind: 'mentionChip',
-        id,
-        label,
-        chipKind: kind,
-        refId,
-        detail,
-        renderedText: kind === 'session' ? `@session:${refId}` : undefined,
-      }
-    : null
+export function mentionOf(chip: ContextChip): InlineChipSpec | null {
+  const { id, kind, label, detail, refId } = chip
+  if (!mentioned.includes(kind)) return null
+  const renderedText = kind === 'session' ? `@session:${refId}` : undefined
+  return { nodeKind: 'mentionChip', id, label, chipKind: kind, refId, detail, renderedText, chip }
+}

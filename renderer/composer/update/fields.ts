@@ -1,4 +1,5 @@
 import { set } from '#platform/page/index.ts'
+import { joinById } from '../../session/drafts.ts'
 import { RemoveInlineChip } from '../editor/chip-commands.ts'
 import { type ComposerHandlers, Event, editorTestId, type FieldMessages } from '../model.ts'
 import { detectComposerTrigger } from '../suggest/trigger.ts'
@@ -38,6 +39,7 @@ export const fieldHandlers: ComposerHandlers<FieldMessages> = {
     })
     return [next, RemoveInlineChip({ editor: editorTestId(props), id }), writeOn(props)]
   },
+  AddedChip: (model, { chip }) => set(model, { chips: joinById(model.chips, [chip]) }),
   DismissedAttachmentError: (model) => set(model, { attachmentError: null }),
   DismissedPasteNotice: (model) => set(model, { pasteNotice: null }),
   ChangedDraggingImages: (model, { dragging }) => set(model, { draggingFiles: dragging }),

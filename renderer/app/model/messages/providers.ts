@@ -25,6 +25,7 @@ export interface ProviderMessages {
   ErgoApiKeyDraftChanged: { value: string }
   ErgoClickedSaveAndTest: {}
   ErgoClickedTest: {}
+  ErgoClickedRemove: {}
   /** `savedUrl` is the address as it was sent. */
   ErgoActionSettled: Settled<ErgoStatus> & { savedUrl?: string }
   RequestedOpenErgoSettings: {}

@@ -7,6 +7,7 @@ import type { AppModel } from '../../model/app-model.ts'
 import type { AppStep } from '../../model/app-shape.ts'
 import { removeBackgroundThread } from '../../model/background-threads.ts'
 import { noFilesShown } from '../../model/chat-info.ts'
+import { pathWithin } from '../../model/chat-info-preview.ts'
 import { LoadAppConversation } from '../../model/commands/conversations.ts'
 import { type AppMessage, canPutBack, undoneBehind } from '../../model/transcript.ts'
 import { readSentPrompt } from '../compose-prompt.ts'
@@ -15,7 +16,8 @@ import { showToast } from '../show-toast.ts'
 type RevertedEvent = Extract<AgentWorkerEvent, { kind: 'reverted' }>
 
 /** The end of a conversation was taken back, or put back: what stands here is another than it, unless its words stay. */
-export function followRevert(model: AppModel, event: RevertedEvent): AppStep {
+export function followRevert(model: AppModel, reverted: RevertedEvent): AppStep {
+  const event = { ...reverted, skippedFiles: reverted.skippedFiles.map((path) => pathWithin(model.cwd, path)) }
   const { conversationId = model.conversationId, keepsWords, putBack, skippedFiles } = event
   const isShown = conversationId === model.conversationId
   const noted = isShown ? noteLeft(model, event) : model
@@ -96,4 +98,8 @@ export function notUndone(files: readonly string[], commands: readonly string[] 
 
 const LONGEST_COMMAND = 40
 
-const namesOf = (files: readonly string[]) => inShort(namesApart(files))
+/** Of `lib/list.md` the name alone would mean another file, if there is one beside that folder. */
+const namesOf = (files: readonly string[]) =>
+  inShort(namesApart(files).map((name, index) => (isWhole.test(files[index]!) ? name : files[index]!)))
+
+const isWhole = /^(?:[a-z]:)?[/\\]/i

@@ -9,8 +9,8 @@ type ChipNodeKind = InlineChipSpec['nodeKind']
 interface ChipKind {
   /** What the style sheet calls it. */
   readonly name: string
-  /** The attributes with their defaults; all are texts. */
-  readonly attrs: Readonly<Record<string, string>>
+  /** The attributes with their defaults; all but `chip` are texts. */
+  readonly attrs: Readonly<Record<string, string | null>>
   readonly text: (attrs: Attrs) => string
   readonly tooltip?: (attrs: Attrs) => string
   /** Attributes of the node from a chip outside the document; those left out keep their defaults. */
@@ -28,16 +28,17 @@ interface ChipKind {
 const kinds: Readonly<Record<ChipNodeKind, ChipKind>> = {
   mentionChip: {
     name: 'mention',
-    attrs: { id: '', label: '', chipKind: 'file', refId: '', detail: '', renderedText: '' },
+    attrs: { id: '', label: '', chipKind: 'file', refId: '', detail: '', renderedText: '', chip: null },
     text: ({ label, renderedText }) => renderedText || mentionText(label),
     tooltip: ({ detail }) => detail,
-    fromSpec: ({ id, label, chipKind, refId, detail, renderedText }) => ({
+    fromSpec: ({ id, label, chipKind, refId, detail, renderedText, chip }) => ({
       id,
       label,
       chipKind,
       refId,
       detail,
       renderedText,
+      chip,
     }),
     marker: ['data-type', 'at-mention'],
     data: { id: 'id', label: 'label', chipKind: 'chipKind', refId: 'refId' },

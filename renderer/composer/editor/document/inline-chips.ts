@@ -11,18 +11,18 @@ export const selectChipBefore: Command = ({ selection, tr }, dispatch) => {
   return true
 }
 
-/** The ids of chips that a change has taken out, however it did. */
-export function removedChips(before: Node, after: Node): readonly string[] {
-  const left = chipIds(after)
-  return [...chipIds(before)].filter((id) => !left.has(id))
+/** The chips that stand in one document and not in the other. */
+export function chipsOnlyIn(one: Node, other: Node): readonly Node[] {
+  const others = chipsIn(other)
+  return [...chipsIn(one)].flatMap(([id, chip]) => (others.has(id) ? [] : [chip]))
 }
 
-function chipIds(doc: Node): ReadonlySet<string> {
-  const ids = new Set<string>()
+function chipsIn(doc: Node): ReadonlyMap<string, Node> {
+  const chips = new Map<string, Node>()
   doc.descendants((node) => {
-    if (isInlineChipNode(node) && node.attrs.id) ids.add(node.attrs.id)
+    if (isInlineChipNode(node) && node.attrs.id) chips.set(node.attrs.id, node)
   })
-  return ids
+  return chips
 }
 
 /** Shows what a skill expects behind its chip, as long as nothing stands there. */

@@ -1,8 +1,5 @@
 import { closeHistory, isHistoryTransaction } from 'prosemirror-history'
-import type { Node } from 'prosemirror-model'
-import { Plugin, PluginKey, TextSelection, type Transaction } from 'prosemirror-state'
-import { chipTextForm, isInlineChipNode } from '../document/chips.ts'
-import { removedChips } from '../document/inline-chips.ts'
+import { Plugin, PluginKey, TextSelection } from 'prosemirror-state'
 import { isPlaceholderDoc } from '../document/plain-text.ts'
 import { ComposerSchema } from '../document/schema.ts'
 
@@ -50,28 +47,3 @@ export const undoStops = new Plugin({
     return /^\S\s$/.test(typed) ? closeHistory(tr) : null
   },
 })
-
-/**
- * The composer has forgotten a chip that was taken out of the text. When an undo brings it back, it is the text that it
- * was to the agent, and promises nothing more.
- */
-export const forgottenChips = new Plugin({
-  key: new PluginKey('vx/forgottenChips'),
-  appendTransaction(transactions, before, { doc, tr }) {
-    if (!transactions.some(isHistoryTransaction)) return null
-    const returned = removedChips(doc, before.doc)
-    return returned.length > 0 ? flattenChips(tr, returned) : null
-  },
-})
-
-function flattenChips(tr: Transaction, ids: readonly string[]): Transaction {
-  const chips: { readonly node: Node; readonly position: number }[] = []
-  tr.doc.descendants((node, position) => {
-    if (isInlineChipNode(node) && ids.includes(node.attrs.id)) chips.push({ node, position })
-  })
-  // From the last on, so that the places of the others hold.
-  for (const { node, position } of chips.reverse()) {
-    tr.replaceWith(position, position + node.nodeSize, ComposerSchema.text(chipTextForm(node), node.marks))
-  }
-  return tr
-}

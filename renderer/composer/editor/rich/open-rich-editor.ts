@@ -7,7 +7,7 @@ import { typedKey } from '#shared/text/typed-key.ts'
 import { inlineChipNodeView } from '../document/chip-view.ts'
 import { chipNodes, isInlineChipNode } from '../document/chips.ts'
 import { composerEditorProps } from '../document/editor-props.ts'
-import { removedChips, skillHintPlugin } from '../document/inline-chips.ts'
+import { chipsOnlyIn, skillHintPlugin } from '../document/inline-chips.ts'
 import { docFromPlainText, isPlaceholderDoc } from '../document/plain-text.ts'
 import { ComposerSchema, chipNodeFromSpec } from '../document/schema.ts'
 import { guardScrolling } from '../document/scroll-guard.ts'
@@ -16,13 +16,7 @@ import { EditorPortEvent, registerEditorHandle } from '../handle.ts'
 import { codeAndBashPlugin } from '../highlight/code-and-bash.ts'
 import { readComposerKey } from '../keys.ts'
 import { watchInlinePaste } from '../paste/inline-paste.ts'
-import {
-  collapseSelectionOnEmptyDoc,
-  forgottenChips,
-  lineBreaks,
-  trailingParagraph,
-  undoStops,
-} from './after-changes.ts'
+import { collapseSelectionOnEmptyDoc, lineBreaks, trailingParagraph, undoStops } from './after-changes.ts'
 import { clearForComposition } from './around-chips.ts'
 import { showDictated } from './dictated-text.ts'
 import { markdownInputRules } from './input-rules.ts'
@@ -39,7 +33,6 @@ const plugins = [
   collapseSelectionOnEmptyDoc,
   history({ depth: 500 }),
   undoStops,
-  forgottenChips,
   dropCursor({ width: 2, color: 'currentColor' }),
   skillHintPlugin,
   codeAndBashPlugin,
@@ -93,7 +86,9 @@ export function openRichEditor(
       view.updateState(view.state.apply(tr))
       const { doc } = view.state
       if (doc === before) return
-      for (const id of removedChips(before, doc)) emit(EditorPortEvent.RemovedChip({ id }))
+      for (const { attrs } of chipsOnlyIn(before, doc)) emit(EditorPortEvent.RemovedChip({ id: attrs.id }))
+      for (const { attrs } of chipsOnlyIn(doc, before))
+        if (attrs.chip) emit(EditorPortEvent.AddedChip({ chip: attrs.chip }))
       emit(EditorPortEvent.UpdatedPrompt({ value: serializeComposerDoc(doc) }))
     },
   })

@@ -79,11 +79,9 @@ test('a chip in the text and the one above it go together', async () => {
   expect(page.getByRole('listbox').query()).toBeNull()
   await userEvent.keyboard('{Backspace}')
   await shows('', 0)
-  // What the composer has forgotten comes back as text; the space only when the strokes were quick.
+  // The space comes back only when the strokes were quick.
   await userEvent.keyboard('{Control>}z{/Control}')
-  await expect.poll(() => text().trim()).toBe('@One')
-  expect(chips()).toBe(0)
-  expect(surface().element().querySelector('.vx-inline-chip')).toBeNull()
+  await expect.poll(() => [text().trim(), chips()]).toEqual(['@One', 1])
 
   fill('')
   await mention()
@@ -91,6 +89,14 @@ test('a chip in the text and the one above it go together', async () => {
   await expect.poll(text).toBe('@One now')
   await userEvent.click(page.getByTestId('composer-context-chip').getByRole('button'))
   await shows(' now', 0)
+  await userEvent.keyboard('{Control>}z{/Control}')
+  await shows('@One now', 1)
+  // What was written before is taken back in its own place.
+  for (let steps = 0; text() && steps < 20; steps++) {
+    expect('@One now @one').toContain(text())
+    await userEvent.keyboard('{Control>}z{/Control}')
+  }
+  await shows('', 0)
 })
 
 test('a mention in a prompt that comes back is a chip again', async () => {
