@@ -90,7 +90,7 @@ test('the assistant starts a chat, and hears how it has ended', async () => {
   const lastNote = () =>
     service.received.flatMap(({ clientContent }) => clientContent?.turns[0]?.parts[0]?.text ?? []).at(-1)
   await vi.waitFor(() => expect(lastNote()).toContain('finished (finished). Reply summary: All is swept.'))
-  expect(service.received.some(({ realtimeInput }) => realtimeInput?.audio)).toBe(true)
+  await expect.poll(() => service.received.some(({ realtimeInput }) => realtimeInput?.audio)).toBe(true)
   await page.waitFor(byId('app-input'), 'Hello there.') // what was begun here is still here
 
   execFileSync('git', ['init', '--quiet', app.home])
