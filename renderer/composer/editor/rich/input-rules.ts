@@ -21,7 +21,7 @@ const rules: readonly InputRule[] = [
   textblockTypeInputRule(/^(#{1,3})\s$/, heading, ([, signs]) => ({ level: signs?.length })),
   wrappingInputRule(/^\s*[-*]\s$/, bulletList),
   wrappingInputRule(
-    /^\s*(\d+)\.\s$/,
+    /^\s*(\d{1,3})\.\s$/, // a longer one is a year
     orderedList,
     ([, number]) => ({ order: Number(number) || 1 }),
     // It continues the list above.

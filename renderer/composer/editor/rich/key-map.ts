@@ -18,10 +18,22 @@ import { selectChipBefore } from '../document/inline-chips.ts'
 import { ComposerSchema } from '../document/schema.ts'
 import { goBeforeFirstChip, stepOverFirstChip } from './around-chips.ts'
 
-const { paragraph, heading, listItem } = ComposerSchema.nodes
+const { codeBlock, paragraph, heading, listItem } = ComposerSchema.nodes
 const { bold, italic, code } = ComposerSchema.marks
 
-/** Enter behind a line of three backticks ends a block of code. */
+/** A new line behind three backticks begins a block of code, in which signs of markdown mean nothing. */
+const enterCodeBlockOnFence: Command = ({ selection, tr }, dispatch) => {
+  const { $from, empty } = selection
+  const { parent, depth, parentOffset } = $from
+  const isAtEnd = empty && depth === 1 && parent.type === paragraph && parentOffset === parent.content.size
+  const [fence, language] = (isAtEnd && /^```([\w+-]*)$/.exec(parent.textContent)) || []
+  if (fence === undefined) return false
+  const start = $from.start()
+  dispatch?.(tr.delete(start, $from.pos).setBlockType(start, start, codeBlock, { language: language || null }))
+  return true
+}
+
+/** Enter behind a line of three backticks ends it. */
 const exitCodeBlockOnClosingFence: Command = ({ selection, tr }, dispatch) => {
   const { $from, empty } = selection
   const isAtEnd = empty && $from.parent.type.spec.code && $from.parentOffset === $from.parent.content.size
@@ -64,6 +76,7 @@ function withoutSpareParagraph(tr: Transaction): Transaction {
 
 const splitOrNewline: Command = (state, dispatch, view) =>
   chainCommands(
+    enterCodeBlockOnFence,
     exitCodeBlockOnClosingFence,
     newlineInCode,
     leaveHeading,

@@ -50,6 +50,10 @@ test('markdown is shown as what it means while it is typed', async () => {
   expect(text()).toBe('# Plan\n\n* one\n* two\n\n```ts\nlet a\n```\n**Go** on')
   const shown = [...surface().element().querySelectorAll('h1, li, pre span, .vx-typed-emphasis-bold')]
   expect(shown.map(({ textContent }) => textContent)).toEqual(['Plan', 'one', 'two', 'let', 'Go'])
+
+  fill('')
+  await userEvent.keyboard(['```yaml', '- a: 1', '# note', '```', 'Go'].join(shiftEnter))
+  expect(text()).toBe('```yaml\n- a: 1\n# note\n```\nGo')
 })
 
 test.each([
