@@ -140,13 +140,13 @@ const Actions = ({ props, error, acceptLabel, onCancel, onDecline }: ActionsProp
   const quiet = { color: 'secondary', variant: 'ghost', size: 'sm', disabled } as const
   return (
     <div class="vx-request-actions">
-      {error && <RequestError error={error} />}
       <Button {...quiet} testId="mcp-elicit-cancel" onClick={onCancel}>
         Cancel
       </Button>
       <Button {...quiet} variant="outline" testId="mcp-elicit-decline" onClick={onDecline}>
         Decline
       </Button>
+      {error && <RequestError error={error} />}
       <Button type="submit" size="sm" disabled={disabled || isBlocked} loading={submitting} testId="mcp-elicit-accept">
         {acceptLabel}
       </Button>

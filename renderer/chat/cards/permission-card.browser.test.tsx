@@ -2,7 +2,9 @@ import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
 import { Stage, show } from '#platform/page/stage.fixture.tsx'
 import '../../ui/kit.css'
+import { McpElicitationCard } from './mcp-elicitation-card.tsx'
 import { PermissionCard } from './permission-card.tsx'
+import { QuestionCard } from './question-card.tsx'
 import { wantedCall } from './wanted-call.ts'
 
 test('whoever allows a change sees the whole path of its file, and once', () => {
@@ -45,4 +47,38 @@ test('however long a command is, and however low the window, one sees why one is
     true,
     true,
   ])
+})
+
+test.each([320, 700])('where one card refuses, no other allows anything, in %i pixels', async (width) => {
+  await page.viewport(width, 900)
+  const call = { id: 'p', sessionId: 's', message: '' }
+  const permissions = [
+    { ...call, action: 'shell', resources: ['rm -rf build'], suppressAlwaysAllowRule: true },
+    { ...call, action: 'shell', resources: ['cat /etc/hosts'], always: ['cat /etc/hosts'] },
+    { ...call, action: 'webfetch', resources: ['a'], always: [`https://${'long-'.repeat(12)}name.test/`] },
+  ]
+  const question = { title: 'Plan', message: '', fields: [] }
+  const draw = () => (
+    <>
+      {permissions.map((permission, index) => (
+        <PermissionCard
+          key={index}
+          permission={permission}
+          wanted={wantedCall(permission)}
+          submitting={false}
+          onAnswer={() => {}}
+        />
+      ))}
+      <QuestionCard {...question} questionId="q" sessionId="s" />
+      <McpElicitationCard {...question} requestKey="r" mode="form" />
+    </>
+  )
+  const { element } = show(Stage, { draw })
+  const buttons = [...element.querySelectorAll('.vx-request-actions button')]
+  const isRefusal = ({ textContent }: Element) => /^(?:Deny|Cancel|Decline)$/.test(textContent)
+  const refusals = buttons.filter(isRefusal).map((button) => button.getBoundingClientRect().right)
+  const others = buttons.filter((button) => !isRefusal(button)).map((button) => button.getBoundingClientRect())
+  expect([refusals.length, others.length]).toEqual([6, 7])
+  expect(Math.max(...refusals)).toBeLessThan(Math.min(...others.map(({ left }) => left)))
+  expect(Math.max(...others.map(({ right }) => right))).toBeLessThan(width)
 })

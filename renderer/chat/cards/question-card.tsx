@@ -85,7 +85,6 @@ export const QuestionCard = component<QuestionCardShape>('QuestionCard', {
               ))}
             </div>
             <div class="vx-request-actions">
-              {error && <RequestError error={error} />}
               <Button
                 color="secondary"
                 variant="ghost"
@@ -96,6 +95,7 @@ export const QuestionCard = component<QuestionCardShape>('QuestionCard', {
               >
                 Cancel
               </Button>
+              {error && <RequestError error={error} />}
               <Button type="submit" size="sm" disabled={disabled} loading={submitting} testId="question-card-submit">
                 {submitting ? 'Submitting…' : 'Submit'}
               </Button>

@@ -90,6 +90,23 @@ test.each([
   expect(textOf('right-sidebar-env-status')).toBe(told)
 })
 
+test('in a long list of files the next click in the same place hits the same file', async () => {
+  const names = Array.from({ length: 40 }, (_, index) => `${index + 10}.md`)
+  open({
+    chatInfoDiffFiles: names.map((path) => ({ path, additions: 1, deletions: 0, patch: '@@ -0,0 +1 @@\n+new\n' })),
+    chatInfoFilesExpanded: true,
+  })
+  const panel = find('app-chat-info-sidebar')!
+  panel.style.height = '500px'
+  const place = () => find('right-sidebar-output-12.md')!.getBoundingClientRect().top
+  const before = place()
+  await click('right-sidebar-output-12.md')
+  await vi.waitFor(() => expect(find('chat-info-diff-lines')).not.toBeNull())
+  expect(place()).toBe(before)
+  const { bottom } = find('chat-info-inline-preview')!.getBoundingClientRect()
+  expect(bottom).toBeLessThanOrEqual(panel.getBoundingClientRect().bottom)
+})
+
 test('a subagent can be told more while it works', async () => {
   const subagent = {
     id: 's',

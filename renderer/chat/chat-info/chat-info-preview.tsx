@@ -109,7 +109,7 @@ const PreviewContent = ({ path, mode, loading, error, patch, content, canReveal,
   if (mode === 'diff' && patch) return <PatchLines patch={patch} path={path} />
   if (content) {
     return (
-      <pre class="vx-info-file" data-testid="chat-info-file-content">
+      <pre class="vx-info-text" data-testid="chat-info-file-content">
         <CodeText code={content} language={path} />
       </pre>
     )

@@ -40,6 +40,7 @@ test('a person makes a key, sees it when they want to, and copies it', async () 
   isAway = false
   await click('generate-btn')
   await shows('notice', 'Recovery key created')
+  await shows('warning', 'nobody can open the encryption keys')
   await shows('status', 'Encrypted sync unlocked · 1 active device')
   expect(find('key-value')!.textContent).toMatch(/^(••••-){4}.{4}$/)
   await click('reveal-btn')

@@ -188,7 +188,7 @@ export const AccountRecoveryModal = component<RecoveryModalShape>('AccountRecove
             It unlocks the encryption keys of your account on another device, until you make a new one. Chats aren't
             encrypted with it.
           </p>
-          {isLockedHere(model, account) && (
+          {(generatedKey || isLockedHere(model, account)) && (
             <p class="vx-recovery-caption" data-testid="account-recovery-warning">
               Without this key, a passkey or an unlocked device, nobody can open the encryption keys of your account
               again, and neither can we. Your chats stay readable.

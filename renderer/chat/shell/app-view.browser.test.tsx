@@ -119,6 +119,11 @@ test('wherever a person was, the keyboard comes back to the composer', async () 
   find('app-input')!.blur()
   await userEvent.keyboard('!')
   expect(find('app-input')!.textContent).toBe('!')
+
+  // What is pasted goes there, too.
+  find('app-input')!.blur()
+  await userEvent.keyboard('{Control>}v{/Control}')
+  await hasFocus('app-input')
 })
 
 test('a panel that covers the conversation has the keys, and Escape closes it alone', async () => {

@@ -1,4 +1,5 @@
 import { isModalOpen, Port, port } from '#platform/page/index.ts'
+import { typedKey } from '#shared/text/typed-key.ts'
 import { isOpeningFirst } from '../../app/model/conversations.ts'
 import { AppMsg } from '../../app/model/messages.ts'
 import { canPutBack } from '../../app/model/transcript.ts'
@@ -112,8 +113,10 @@ const BeginHere = port('chat/BeginHere', (card) => {
 /** When what had the focus is out of sight or gone, the person goes on typing here. */
 const CatchFocus = port<never, Layout>('chat/CatchFocus', (main) => {
   const focusEditor = () => main.querySelector<HTMLElement>('[data-vx-editor]')?.focus()
-  const catchTyping = ({ altKey, ctrlKey, defaultPrevented, key, metaKey }: KeyboardEvent) => {
-    const isText = key.length === 1 && key !== ' ' && !altKey && !ctrlKey && !metaKey
+  const catchTyping = (event: KeyboardEvent) => {
+    const { altKey, ctrlKey, defaultPrevented, key, metaKey } = event
+    const isPaste = typedKey(event).toLowerCase() === 'v'
+    const isText = key.length === 1 && key !== ' ' && !altKey && (isPaste || (!ctrlKey && !metaKey))
     // Letters mean nothing to a plain button, which keeps the focus after a click.
     const isFree = document.activeElement?.matches('body, button:not([role]), a')
     if (isText && !defaultPrevented && isFree && !isModalOpen()) focusEditor()
