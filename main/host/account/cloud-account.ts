@@ -12,6 +12,8 @@ export interface CloudAccount {
   startMagicAuth(email: string): Promise<AccountAnswer>
   verifyMagicAuth(email: string, code: string): Promise<SignInResult>
   startOAuth(provider: string, emailHint?: string): Promise<SignInResult>
+  /** Whoever goes on without it may leave the browser's page open. */
+  cancelOAuth(): void
   logout(): Promise<void>
 
   getSyncToken(force: boolean): Promise<AccountAnswer>

@@ -137,6 +137,17 @@ describe('signing in with the browser', () => {
     expect(cloud.routes().filter((route) => route.endsWith('/exchange'))).toHaveLength(1)
   })
 
+  test('who goes on without it, or by mail, is not logged in by a page that was left open', async () => {
+    const { account, cloud, opened } = await startAccount()
+    for (const leave of [() => account.cancelOAuth(), () => account.startMagicAuth('ada@example.org')]) {
+      const waiting = account.startOAuth('GoogleOAuth')
+      await expect.poll(() => opened).toHaveLength(1)
+      await leave()
+      await cloud.browse(opened.pop()!).catch(() => {})
+      expect([(await waiting).ack.cancelled, account.currentSession]).toEqual([true, null])
+    }
+  })
+
   test('a newer one succeeds although the older hears of the cloud later', async () => {
     const { promise: isLate, resolve: answer } = Promise.withResolvers<undefined>()
     const waits = [isLate]

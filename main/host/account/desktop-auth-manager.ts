@@ -74,6 +74,7 @@ export class DesktopAuthManager implements CloudAccount {
   // Signing in and out
 
   startMagicAuth(email: string): Promise<AccountAnswer> {
+    this.#oauth.cancel()
     return this.#email.start(email)
   }
 
@@ -83,6 +84,10 @@ export class DesktopAuthManager implements CloudAccount {
 
   startOAuth(provider: string, emailHint = ''): Promise<SignInResult> {
     return this.#oauth.signIn(provider, emailHint)
+  }
+
+  cancelOAuth(): void {
+    this.#oauth.cancel()
   }
 
   /** Here the session is gone at once. Done when the cloud was told, or didn't answer. */

@@ -10,7 +10,8 @@ const notLoggedIn = 'Not logged in.'
 export const accountInvokes = invokeFamily<AccountCalls, DesktopRuntime>({
   enterLocalOnly: answered({
     failure: 'Could not enter local mode.',
-    handle({ authCoordinator }) {
+    handle({ authCoordinator, authManager }) {
+      authManager.cancelOAuth()
       const { selectedModel } = authCoordinator.enterLocalOnlyMode()
       return { ok: true, selectedModel }
     },
