@@ -1,6 +1,7 @@
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync, promises, writeFileSync } from 'node:fs'
+import { syncBuiltinESMExports } from 'node:module'
 import { join } from 'node:path'
-import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { type Driver, driver, type LaunchedApp, launchApp } from './testing.ts'
 import type { ShellWindow } from './types.ts'
 
@@ -142,6 +143,45 @@ test('files are chosen by walking through folders, and are replaced only on dema
   await answerDialog('index.html', '#confirm')
   await answerDialog('Replace', 'button:last-child')
   expect(await saved).toBe(notes)
+})
+
+test('a folder that answers late takes nothing from those who type already', async () => {
+  const [late, other] = ['late', 'other'].map((name) => join(app.home, name)) as [string, string]
+  for (const folder of [late, other]) mkdirSync(join(folder, 'inner'), { recursive: true })
+  const { stat } = promises
+  let answering = Promise.withResolvers<void>()
+  const looks = vi.spyOn(promises, 'stat').mockImplementation(async (place, options) => {
+    if (place === late) await answering.promise
+    return stat(place, options)
+  })
+  syncBuiltinESMExports()
+  onTestFinished(() => {
+    looks.mockRestore()
+    syncBuiltinESMExports()
+  })
+
+  const opened = app.dialogs.open(window, { title: 'Choose', defaultPath: late, folder: true })
+  const chooser = driver((await findDialog('Open')).page)
+  await chooser.click('#confirm') // there is nothing to choose yet
+  await chooser.click('#path')
+  await chooser.type(`${other}\n`)
+  await chooser.waitFor('#entries', 'inner/')
+  answering.resolve()
+  await vi.waitUntil(() => looks.mock.calls.some(([place]) => place === join(late, 'inner')))
+  await answerDialog('inner/', '#confirm')
+  expect(await opened).toEqual([other])
+
+  answering = Promise.withResolvers()
+  const saved = app.dialogs.save(window, { title: 'Save', defaultPath: late })
+  const naming = driver((await findDialog('Save')).page)
+  await naming.click('#name')
+  await naming.press('End')
+  await naming.type('r')
+  answering.resolve()
+  await naming.waitFor('#entries', 'inner/')
+  await naming.type('.txt')
+  await answerDialog('inner/', '#confirm')
+  expect(await saved).toBe(join(late, 'later.txt'))
 })
 
 test('texts reach the clipboard, and a fixed theme reaches pages', async () => {

@@ -93,9 +93,12 @@ function ownDialog({ windows, worlds }: OwnPageOptions): DialogTool {
     let folder = homedir()
 
     const paths = await ask<string[]>(title, [720, 520], async (world) => {
-      const open = async (path: string) => {
-        const listing = await listFolder(path, isOffered)
-        if (!listing.problem) folder = listing.path
+      let [asked, answered] = [0, 0]
+      const open = async (path: string | Promise<string>) => {
+        const number = ++asked
+        const listing = await listFolder(await path, isOffered)
+        if (number < answered) return // the user is in another folder by now
+        if (!listing.problem) [folder, answered] = [listing.path, number]
         await world.run(`showFolder(${JSON.stringify(listing)})`)
       }
       world.on('folder', (path) => {
@@ -103,7 +106,8 @@ function ownDialog({ windows, worlds }: OwnPageOptions): DialogTool {
       })
       await world.call(createFileChooser, { purpose, multiple, name: basename(defaultPath ?? '') })
       const start = resolve(folder, defaultPath ?? '')
-      await open((await find(start)) ? start : dirname(start)) // it may name a file that is still to be written
+      // It may name a file that is still to be written.
+      await open(find(start).then((found) => (found ? start : dirname(start))))
     })
     return (paths ?? []).map((path) => resolve(folder, path))
   }

@@ -47,6 +47,8 @@ export function createFileChooser({ purpose, multiple, name }: ChooserOptions): 
 
   function confirm(): void {
     if (path.value !== shown) openFolder(path.value)
+    // Until a folder has answered, there is nothing to choose.
+    else if (!shown) return
     else if (purpose === 'folder') answer(entries.value ? [...entries.selectedOptions].map((o) => o.value) : ['.'])
     else if (purpose === 'files') enter()
     else if (newName.value.trim()) answer([newName.value.trim()])
@@ -55,10 +57,10 @@ export function createFileChooser({ purpose, multiple, name }: ChooserOptions): 
   world.showFolder = (folder) => {
     problem.textContent = folder.problem ?? ''
     if (folder.problem) return
-    // Before the first list is there.
-    const isTypedAlready = shown === '' && path.value !== ''
+    // Whoever types before the first list is there goes on.
+    const isFirst = shown === ''
     shown = folder.path
-    if (!isTypedAlready) path.value = folder.path
+    if (!isFirst || !path.value) path.value = folder.path
     const options = folder.entries.map((entry) => {
       const option = new Option(entry.isFolder ? `${entry.name}/` : entry.name, entry.name)
       option.selected = entry.name === folder.selected
@@ -68,7 +70,7 @@ export function createFileChooser({ purpose, multiple, name }: ChooserOptions): 
     const nothing = new Option(purpose === 'folder' ? 'No folders in here' : 'No matching files in here')
     nothing.disabled = true
     entries.replaceChildren(...(options.length > 0 ? options : [nothing]))
-    if (isTypedAlready) return
+    if (isFirst && [path, newName].includes(document.activeElement as HTMLInputElement)) return
     if (purpose !== 'new-file') return entries.focus()
     newName.focus()
     newName.setSelectionRange(0, newName.value.lastIndexOf('.'))
