@@ -63,7 +63,7 @@ function goalsOf({ args, name }: ProgramCall): readonly [sources: readonly strin
  */
 function folderIn(place: string, sources: readonly string[], { isMade }: ProgramCall): string {
   // Two names that can't be read aren't the same.
-  const name = path.posix.basename(place)
+  const name = path.posix.basename(withFoundAs(place, found))
   const keepsName = !isFilledIn(name) && sources.some((source) => path.basename(source) === name)
   const folder = keepsName ? `${path.posix.dirname(place)}/` : place
   if (isFilledIn(folder)) return folder

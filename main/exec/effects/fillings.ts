@@ -88,11 +88,10 @@ export function changedBy(change: string, value: string): string {
   const places = Array.from({ length: value.length + 1 }, (_, index) => index)
   // One sign takes away as little as it can, two take as much.
   const inOrder = isEnd === (sign.length === 1) ? places.toReversed() : places
-  const fits = patternOf(pattern, true)
+  const wanted = patternOf(pattern, true)
   // `patternOf` takes any sign for one of `[0-9]`.
-  const place = /\[/.test(pattern)
-    ? undefined
-    : inOrder.find((at) => fits.test(isEnd ? value.slice(at) : value.slice(0, at)))
+  const fits = (text: string) => (pattern.includes('[') ? text === pattern : wanted.test(text))
+  const place = inOrder.find((at) => fits(isEnd ? value.slice(at) : value.slice(0, at)))
   if (place === undefined) return heldByStar(value, pattern, isEnd)
   const [start, end] = [value.slice(0, place), value.slice(place)]
   // `${f%-*}` of `letter-*.pdf` may be `letter-2023`.
@@ -109,7 +108,9 @@ function heldByStar(value: string, pattern: string, isEnd: boolean): string {
 }
 
 /** What is to go may begin or end in a star: `*copy*` is also `* copy*`. */
-function besideStar(name: string, old: string, text = ''): string {
+function besideStar(value: string, old: string, text = ''): string {
+  // What stands between two stars may be a part of it: ` (1)` of `*(*)*`.
+  const name = value.replace(/\*([^*/]+)(?=\*)/g, (all, between: string) => (old.includes(between) ? '' : all))
   for (let at = 1; at < Math.min(old.length, longestChanged); at++) {
     const [start, end] = [`${old.slice(0, at)}*`, `*${old.slice(at)}`]
     if (name.includes(end)) return name.replace(end, () => `*${text}`)

@@ -37,14 +37,16 @@ test('what a line takes away is named, also where only the shell knows the name'
     'a=(data/x old/*); rm "${a[@]}"': 'data/x old/*',
     'for f in *.txt; do rm "${f/txt/pdf}" "${f%.*}.pdf"; done': '*.pdf',
     // What is to go may stand behind the star.
-    'for f in *copy*; do mv "$f" "${f/ copy/}"; done': '**',
+    'for f in *copy*; do mv "$f" "${f/ copy/}"; done': '*',
     'for f in old/Copy*.txt; do mv "$f" "${f/Copy of /}"; done': 'old/*.txt',
+    'for f in *"("*")"*; do mv "$f" "${f/ (1)/}"; done': '*',
     'for f in a*; do mv "$f" "${f// /_}"; done': 'a*',
     'for f in *.pdf; do mv "$f" "${f%%_*}.txt"; done': '*.txt',
     'for f in *.pdf; do cp "$f" "${f##*/}.txt"; done': '*.pdf.txt',
     'for f in old/*.txt; do cp "$f" "${f#*_}"; done': '*.txt',
     'for f in a-*.txt; do cp "$f" "${f%-*}.txt"; done': 'a*.txt',
     'for f in a*.txt; do cp "$f" "${f%%[0-9]*}.txt"; done': 'a*.txt',
+    'for f in *_[0-9].txt; do mv "$f" "${f%_[0-9].txt}.txt"; done': '*.txt',
     // Where files are sorted into folders, only one of the same name can be in the way.
     'for f in *.txt; do d="${f%%_*}"; mkdir -p "$d"; mv "$f" "$d"; mv "$f" "$d/$f"; done': 'old/a.txt',
     'for f in *.txt; do rm -r "${f%%_*}"; done': '*',
@@ -126,6 +128,12 @@ test('also among thousands of folders, it is told what a loop takes from them', 
   const { cwd, judge } = startProject(Array.from({ length: 2001 }, (_, index) => `${index}/a`))
   const effects = judge('for d in */; do (cd "$d" && rm a); done')
   expect(effects).toContainEqual(expect.objectContaining({ effect: 'deletes', endangers: [`${cwd}/*/a`] }))
+})
+
+test('a list in the line itself names its files', () => {
+  const { judge } = startProject(['a.txt', 'old/a.txt'])
+  const effects = judge('while read -r f to; do cp "$f" "$to"; done <<E\na.txt old/a.txt\nE')
+  expect(new Set(effects.map(({ effect }) => effect))).toEqual(new Set(['changes']))
 })
 
 test('a list in a file may name any', () => {
