@@ -318,7 +318,7 @@ test('a prompt that is taken back is whole again, also when only its text was ke
 test('who takes a turn back hears what stays', () => {
   const [prompt, answer] = [message('a', 'user', 'Push it'), message('b', 'assistant', 'Done')]
   const shown = { ...local, conversationId: 'c', cwd: '/p', messages: [prompt, answer] }
-  const skippedFiles = ['/p/lib/a.ts', '/q/b.ts']
+  const skippedFiles = ['/p/lib/\u202ea.ts', '/q/b.ts']
   const settled = { conversationId: 'c', prompt, error: null, skippedFiles, commands: ['git push'] }
   expect(tell(shown, AppMsg.SettledUndoTurn(settled)).model.toastNotice).toBe(
     'Not undone: lib/a.ts, b.ts. Perhaps not undone in full: git push',

@@ -105,6 +105,13 @@ test('in a long list of files the next click in the same place hits the same fil
   expect(place()).toBe(before)
   const { bottom } = find('chat-info-inline-preview')!.getBoundingClientRect()
   expect(bottom).toBeLessThanOrEqual(panel.getBoundingClientRect().bottom)
+
+  // Nor is a file behind its own preview.
+  await click('chat-info-preview-close')
+  await click('right-sidebar-output-20.md')
+  await vi.waitFor(() => expect(find('chat-info-diff-lines')).not.toBeNull())
+  const { top } = find('chat-info-inline-preview')!.getBoundingClientRect()
+  expect(find('right-sidebar-output-20.md')!.getBoundingClientRect().bottom).toBeLessThanOrEqual(top)
 })
 
 test('a subagent can be told more while it works', async () => {

@@ -80,7 +80,13 @@ export const ChatInfoPreview = memo((props: ChatInfoPreviewProps) => {
 
 /** The file may have been chosen far above, at the top of a long list. */
 const ShowItself = port<never, { path: string; loading: boolean }>('chat/ShowItself', (preview) => {
-  const show = () => preview.scrollIntoView({ block: 'nearest' })
+  const show = () => {
+    preview.scrollIntoView({ block: 'nearest' })
+    // In a low window it may cover the whole list.
+    const file = preview.parentElement?.querySelector('.vx-info-file [aria-current]')
+    const isCovered = file && file.getBoundingClientRect().bottom > preview.getBoundingClientRect().top
+    if (isCovered) file.scrollIntoView({ block: 'nearest' })
+  }
   show()
   return { change: show }
 })

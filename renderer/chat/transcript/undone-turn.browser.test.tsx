@@ -32,3 +32,9 @@ test('what may be the person’s own is named, and kept or shown in full by keys
   await expect.poll(focused).toBe('Put back')
   expect(find('app-undone-turn')!.textContent).toBe('Turn undonePut backNot undone: e.ts')
 })
+
+test('one can keep a file as it is, however long its name', () => {
+  const unclearFiles = [`/p/${'long-'.repeat(80)}name.md`]
+  open({ messages: [message('a', 'user', 'Format it')], undone: { after: 'a', unclearFiles, keptFiles: [] } })
+  expect(find('app-undone-turn')!.querySelector('li button')!.getBoundingClientRect().right).toBeLessThan(innerWidth)
+})

@@ -100,6 +100,6 @@ const LONGEST_COMMAND = 40
 
 /** Of `lib/list.md` the name alone would mean another file, if there is one beside that folder. */
 const namesOf = (files: readonly string[]) =>
-  inShort(namesApart(files).map((name, index) => (isWhole.test(files[index]!) ? name : files[index]!)))
+  inShort(namesApart(files).map((name, index) => (isWhole.test(files[index]!) ? name : collapse(files[index]!))))
 
 const isWhole = /^(?:[a-z]:)?[/\\]/i

@@ -22,12 +22,17 @@ const { codeBlock, paragraph, heading, listItem } = ComposerSchema.nodes
 const { bold, italic, code } = ComposerSchema.marks
 
 /** A new line behind three backticks begins a block of code, in which signs of markdown mean nothing. */
-const enterCodeBlockOnFence: Command = ({ selection, tr }, dispatch) => {
+const enterCodeBlockOnFence: Command = ({ doc, selection, tr }, dispatch) => {
   const { $from, empty } = selection
   const { parent, depth, parentOffset } = $from
   const isAtEnd = empty && depth === 1 && parent.type === paragraph && parentOffset === parent.content.size
-  const [fence, language] = (isAtEnd && /^```([\w+-]*)$/.exec(parent.textContent)) || []
+  const line = parent.textBetween(0, parentOffset, '', '\0')
+  const [fence, language] = (isAtEnd && /^```([\w+-]*)$/.exec(line)) || []
   if (fence === undefined) return false
+  // Pasted code is paragraphs, of which such a line may be the end.
+  const above = doc.children.slice(0, $from.index(0))
+  const fences = above.filter(({ textContent, type }) => type === paragraph && textContent.startsWith('```'))
+  if (fences.length % 2 > 0) return false
   const start = $from.start()
   dispatch?.(tr.delete(start, $from.pos).setBlockType(start, start, codeBlock, { language: language || null }))
   return true

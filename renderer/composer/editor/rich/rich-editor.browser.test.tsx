@@ -54,6 +54,11 @@ test('markdown is shown as what it means while it is typed', async () => {
   fill('')
   await userEvent.keyboard(['```yaml', '- a: 1', '# note', '```', 'Go'].join(shiftEnter))
   expect(text()).toBe('```yaml\n- a: 1\n# note\n```\nGo')
+
+  // What was pasted ends as it did.
+  fill('```\nlet a\n```')
+  await userEvent.keyboard(`${shiftEnter}Go`)
+  expect(text()).toBe('```\nlet a\n```\nGo')
 })
 
 test.each([
@@ -101,6 +106,11 @@ test('a chip in the text and the one above it go together', async () => {
     await userEvent.keyboard('{Control>}z{/Control}')
   }
   await shows('', 0)
+
+  // Behind it, three backticks begin nothing.
+  await mention()
+  await userEvent.keyboard('{Backspace}```{Shift>}{Enter}{/Shift}')
+  await shows('@One```\n', 1)
 })
 
 test('a mention in a prompt that comes back is a chip again', async () => {
