@@ -3,7 +3,7 @@ import type { EngineApi } from '#platform/engine/index.ts'
 import { textOf } from '#shared/json/fields.ts'
 import { reportFailure, runInBackground } from './background.ts'
 import type { EngineHostContext } from './context.ts'
-import { syncConversationMirror } from './operations/conversation-mirror.ts'
+import { saveSubagents, syncConversationMirror } from './operations/conversation-mirror.ts'
 import { accountMetadataKey, conversationMetadataKey, conversationOf, findConversationSession } from './sessions.ts'
 
 /**
@@ -18,6 +18,7 @@ export const takeIntoAccount = (ctx: EngineHostContext, engine: EngineApi, conve
     const nobodys = data.filter(({ metadata }) => !textOf(metadata[accountMetadataKey]))
     for (const { id: sessionID } of nobodys) {
       yield* engine.sessions.note({ sessionID, metadata: { [accountMetadataKey]: accountId } })
+      runInBackground(ctx, 'mirror-account', saveSubagents(ctx, engine, sessionID, { conversationId, accountId }))
     }
     const sessionId = nobodys.length > 0 && (yield* findConversationSession(ctx, engine, conversationId))
     if (sessionId) runInBackground(ctx, 'mirror-account', syncConversationMirror(ctx, sessionId))

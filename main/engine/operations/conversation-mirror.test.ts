@@ -5,6 +5,7 @@ import { conversationArchive } from '../../memory/transcripts/conversation-archi
 import { ConversationSearchIndex } from '../../memory/transcripts/conversation-search-index.ts'
 import { heard, startTestHost } from '../engine-host.fixture.ts'
 import { startEngine } from '../start.ts'
+import { takeIntoAccount } from '../take-into-account.ts'
 import { sendPrompt } from '../turns/send-prompt.ts'
 
 test('a conversation whose turn is cut off by the end of the program is the newest on the list, and is found', async () => {
@@ -74,4 +75,27 @@ test('a list that is damaged while the program runs has all conversations again 
     return index.listLocalConversations('ada').conversations.map(({ id }) => id)
   }
   await expect.poll(listed).toEqual(['new', 'other', 'old'])
+})
+
+test('a conversation of nobody goes into an account with its subagents', async () => {
+  const host = await startTestHost({
+    answers: [
+      [{ call: 'subagent', input: { agent: 'general', description: 'Look', prompt: 'Look' } }],
+      ['I wait.'],
+      ['He has looked.'],
+    ],
+    aside: ({ body }) => (body.messages[1].content.startsWith('You are a subagent') ? ['A heron.'] : undefined),
+    host: { archive: conversationArchive },
+  })
+  onTestFinished(() => host.close())
+  const wokenUp = heard(host.ctx, 'ended', 2)
+  await host.ask('Which bird?', { conversationId: 'free' })
+  await wokenUp
+  const engine = await Effect.runPromise(startEngine(host.ctx))
+  await Effect.runPromise(takeIntoAccount(host.ctx, engine, 'free', 'ada'))
+  const ofOthers = () => {
+    using index = new ConversationSearchIndex(host.ctx.paths.searchDb)
+    return index.notes.ofOthers('eve').sort()
+  }
+  await expect.poll(ofOthers).toEqual(['free', ...host.ctx.subagents.keys()])
 })

@@ -97,7 +97,7 @@ const saveAll = Effect.fnUntraced(function* (ctx: EngineHostContext, engine: Eng
 })
 
 /** Their transcripts are files of their own, and the archive has to know whose. */
-const saveSubagents = Effect.fnUntraced(function* (
+export const saveSubagents = Effect.fnUntraced(function* (
   ctx: EngineHostContext,
   engine: EngineApi,
   parentID: string,

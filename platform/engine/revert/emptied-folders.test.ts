@@ -42,3 +42,22 @@ test('folders that a turn has made or renamed go with the last file in them, and
   expect(await list()).toEqual([...after, 'more', 'more/pages', 'more/pages/page.md'].sort())
   await close()
 })
+
+test('turn after turn is taken back in a chat that has moved, also where "Undo" has taken away a folder', async () => {
+  const answers = [
+    [shell('mkdir src; echo 1 > src/a.js')],
+    ['Done.'],
+    [shell('mv src source; ls source/a.js')],
+    ['Done.'],
+  ]
+  const { ask, close, engine, folder, putBack, sessionID, undo } = await startWithCommands([], { answers })
+  await ask('Write')
+  await ask('Rename')
+  await undo()
+  await Effect.runPromise(engine.sessions.move({ sessionID, location: { directory: tmpdir() } }))
+  expect(await undo()).toEqual(nothingLeft)
+  await putBack()
+  await putBack()
+  expect((await readdir(folder, { recursive: true })).map(slashed).sort()).toEqual(['source', 'source/a.js'])
+  await close()
+})

@@ -12,7 +12,8 @@ const anybodyReads = 0o444
 /**
  * Folders below `root` that were made since these turns began go with the last file in them. Where files have come back to a
  * folder that had to be made anew, one with their names was renamed, and goes as well: else the next `mv src source` would end
- * in it. Any other was there, and stays for whoever writes there.
+ * in it. Any other was there, and stays for whoever writes there; but an empty one that got all files of a deleted folder can't be
+ * told from a renamed one.
  */
 export async function removeEmptied(root: string, messageID: string, changes: readonly FileChange[]): Promise<void> {
   const { former = [], made = [] } = Object.groupBy(filesOf(changes), ({ changes }) =>

@@ -49,7 +49,7 @@ export async function stageRevert({ events, store }: Needs, sessionID: string, s
   // A turn that has deleted the folder itself left nothing there, so it still comes back.
   const files = filesOf(changesOf(store, sessionID, stage))
   const left = files.flatMap(({ changes }) => (changes.at(-1)!.after === undefined ? [] : changes))
-  refuseWhereMoved(store, sessionID, stage, left)
+  refuseWhereMoved(store, sessionID, { ...stage, root: store.sessions.stagedRevert(sessionID)?.root }, left)
   await retryLeft(store, sessionID)
   const last = store.sessions.stagedRevert(sessionID)
   // Where the words stay, somebody may take the same turn back twice.
